@@ -995,28 +995,33 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) 
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
-TEST_F(GroupWithAPast, CanBeChangedWhileADiskWithHundredsOfMirrorsIsAway) {
-  constexpr std::uint64_t size = 16;
-  constexpr int atOnce = 50;
+TEST_F(GroupWithAPast, ChangesHundredsOfMirrorsAtOnce) {
+  constexpr std::ptrdiff_t count = 250;
   for (int i = 0; i < 2; ++i) disks.add();
   LdmDiskGroup group = disks.makeGroup();
-  for (int i = 0; i < 250; ++i) {
-    VolumeRequest request{.type = LdmVolType::Mirrored, .size = size};
+  for (int i = 0; i < count; ++i) {
+    VolumeRequest request{.type = LdmVolType::Mirrored, .size = 16};
     for (const LdmDisk& disk : group.disks) request.space.push_back({disk.diskRid});
     std::uint64_t rid = 0;
     ASSERT_EQ(CreateVolume(group, request, rid).code(), 0u);
-    if (i % atOnce != atOnce - 1) continue;
-    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   }
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const auto countIf = [&](auto&& test) { return std::ranges::count_if(disks.read().records, test); };
+  const auto clear = [](LdmDiskGroup& changed) { return removeDisk(changed, changed.findDiskById(2)->diskRid); };
+  cutEverywhere(clear, [&] {
+    const std::vector<LdmVolume> volumes = disks.read().volumes();
+    const auto isReadable = [](const LdmVolume& volume) {
+      return volume.state == LdmVolumeState::Healthy || volume.state == LdmVolumeState::FailedRedundancy;
+    };
+    EXPECT_EQ(std::ranges::count_if(volumes, isReadable), count);
+  });
   disks.take(2);
-  const Volume added = make(LdmVolType::Simple, 100, {1});
-  EXPECT_TRUE(isThere(added));
-  group = disks.read();
-  const auto isMarked = [](const Vblk& record) {
-    const auto* plex = record.as<PlexFields>();
-    return plex && plex->PlxFlags & PlexFields::waitsForCopy;
-  };
-  EXPECT_EQ(std::ranges::count_if(group.records, isMarked), 250);
+  make(LdmVolType::Simple, 100, {1});
+  EXPECT_EQ(countIf([](const Vblk& record) {
+              const auto* plex = record.as<PlexFields>();
+              return plex && plex->PlxFlags & PlexFields::waitsForCopy;
+            }),
+            count);
 }
 
 TEST_F(GroupWithAPast, ResizesNoVolumeThatIsMissing) {

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "texts/ldm_errors.h"
+
 namespace Fdisk::Ldm {
 
 namespace {
@@ -13,12 +15,20 @@ constexpr std::string_view logSignature = "OLDVBLKS";
 
 struct LogHead {
   FixedText<8> signature;
-  Big32 checksum;  // a CRC of the kept sectors and their places
-  Big32 count;
-  Big64 stamp;  // of the store
-  std::array<Big16, 244> places;
+  Big32 checksum;  // a CRC of the packed entries
+  Big32 count;     // of entries
+  Big64 stamp;     // of the store
+  Big32 size;      // of the packed entries, in bytes
+  std::array<std::uint8_t, 484> rest;
 };
 static_assert(sizeof(LogHead) == sectorSize);
+
+/// A sector of the VBLK area, as it was.
+struct Entry {
+  Big32 place;
+  std::array<std::byte, sectorSize> bytes;
+};
+static_assert(sizeof(Entry) == 4 + sectorSize);
 
 struct Stretch {
   std::uint64_t start = 0, count = 0;
@@ -44,51 +54,77 @@ Stretch findRoomForLog(const DatabaseHeads& heads) {
   return longest;
 }
 
-std::uint32_t checksumOf(const LogHead& head, std::span<const std::byte> sectors) {
-  const auto add = [](uLong sum, const void* bytes, std::size_t size) {
-    return crc32(sum, static_cast<const Bytef*>(bytes), static_cast<uInt>(size));
-  };
-  return static_cast<std::uint32_t>(
-      add(add(0, head.places.data(), sizeof head.places), sectors.data(), sectors.size()));
+const Bytef* forZlib(const void* bytes) { return static_cast<const Bytef*>(bytes); }
+
+std::uint32_t checksumOf(const std::vector<std::byte>& packed) {
+  return static_cast<std::uint32_t>(crc32(0, forZlib(packed.data()), static_cast<uInt>(packed.size())));
+}
+
+constexpr std::uint64_t sectorsFor(std::uint64_t bytes) { return (bytes + sectorSize - 1) / sectorSize; }
+
+std::vector<std::byte> pack(const std::vector<Entry>& entries) {
+  const uLong size = entries.size() * sizeof(Entry);
+  uLongf packedSize = compressBound(size);
+  std::vector<std::byte> packed(packedSize);
+  compress2(reinterpret_cast<Bytef*>(packed.data()), &packedSize, forZlib(entries.data()), size, Z_BEST_COMPRESSION);
+  packed.resize(packedSize);
+  return packed;
+}
+
+bool unpack(const std::vector<std::byte>& packed, std::vector<Entry>& entries) {
+  const uLong size = entries.size() * sizeof(Entry);
+  uLongf found = size;
+  const int result =
+      uncompress(reinterpret_cast<Bytef*>(entries.data()), &found, forZlib(packed.data()), packed.size());
+  return result == Z_OK && found == size;
 }
 
 }  // namespace
 
-Common::Error writeStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t stamp,
-                            std::span<const std::uint16_t> places, std::span<const std::byte> vblkArea) {
+Common::Error drawStoreLog(const DatabaseHeads& heads, std::uint64_t stamp, std::span<const std::byte> before,
+                           std::span<const std::byte> after, StoreLog& log) {
+  std::vector<Entry> entries;
+  for (std::size_t i = 0; i < before.size() / sectorSize; ++i) {
+    const std::span<const std::byte> old = before.subspan(i * sectorSize, sectorSize);
+    if (i != 0 && std::memcmp(old.data(), &after[i * sectorSize], sectorSize) == 0) continue;
+    Entry& entry = entries.emplace_back();
+    entry.place = static_cast<std::uint32_t>(i);
+    std::ranges::copy(old, entry.bytes.begin());
+  }
+  const std::vector<std::byte> packed = pack(entries);
   const Stretch room = findRoomForLog(heads);
+  if (sectorsFor(packed.size()) >= room.count) {
+    ldmTrace("No room to keep what the store changes");
+    return Common::ErrorRecord::createWide(ErrorCode::ldmNotEnoughSpace, catalogueTexts[Text::ldmTooManyChanges]);
+  }
+
   LogHead head{};
-  if (places.size() > head.places.size() || places.size() >= room.count) {
-    return ldmError(ErrorCode::ldmNotEnoughSpace, "No room to keep what the store changes");
-  }
-  std::vector<std::byte> sectors;
-  for (std::size_t i = 0; i < places.size(); ++i) {
-    head.places[i] = places[i];
-    const std::span<const std::byte> old = vblkArea.subspan(std::size_t{places[i]} * sectorSize, sectorSize);
-    sectors.insert(sectors.end(), old.begin(), old.end());
-  }
   std::ranges::copy(logSignature, head.signature.begin());
-  head.count = static_cast<std::uint32_t>(places.size());
+  head.checksum = checksumOf(packed);
+  head.count = static_cast<std::uint32_t>(entries.size());
   head.stamp = stamp;
-  head.checksum = checksumOf(head, sectors);
-  const std::span<const std::byte> headBytes = bytesOf(head);
-  sectors.insert(sectors.begin(), headBytes.begin(), headBytes.end());
-  return writeSectors(disk, room.start, sectors);
+  head.size = static_cast<std::uint32_t>(packed.size());
+  log.place = room.start;
+  log.sectors.assign((1 + sectorsFor(packed.size())) * sectorSize, std::byte{});
+  std::ranges::copy(bytesOf(head), log.sectors.begin());
+  std::ranges::copy(packed, log.sectors.begin() + sectorSize);
+  return {};
 }
 
 bool applyStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t stamp, std::span<std::byte> vblkArea) {
   const Stretch room = findRoomForLog(heads);
   LogHead head;
   if (room.count == 0 || readSigned(disk, room.start, logSignature, head).failed()) return false;
-  const std::size_t count = head.count.value();
-  if (head.stamp.value() != stamp || count > head.places.size() || count >= room.count) return false;
-  std::vector<std::byte> sectors(count * sectorSize);
-  if (readSectors(disk, room.start + 1, sectors).failed() || head.checksum.value() != checksumOf(head, sectors)) {
-    return false;
-  }
-  for (std::size_t i = 0; i < count; ++i) {
-    if (head.places[i].value() >= vblkArea.size() / sectorSize) return false;
-    std::memcpy(&vblkArea[std::size_t{head.places[i].value()} * sectorSize], &sectors[i * sectorSize], sectorSize);
+  const std::uint64_t sectors = vblkArea.size() / sectorSize, size = head.size.value();
+  if (head.stamp.value() != stamp || head.count.value() > sectors || sectorsFor(size) >= room.count) return false;
+  std::vector<std::byte> packed(sectorsFor(size) * sectorSize);
+  if (readSectors(disk, room.start + 1, packed).failed()) return false;
+  packed.resize(size);
+  std::vector<Entry> entries(head.count.value());
+  if (head.checksum.value() != checksumOf(packed) || !unpack(packed, entries)) return false;
+  if (std::ranges::any_of(entries, [&](const Entry& entry) { return entry.place.value() >= sectors; })) return false;
+  for (const Entry& entry : entries) {
+    std::ranges::copy(entry.bytes, vblkArea.begin() + std::ptrdiff_t{entry.place.value()} * sectorSize);
   }
   return true;
 }
@@ -97,7 +133,7 @@ Common::Error eraseStoreLog(SimpleDisk& disk, const DatabaseHeads& heads) {
   const Stretch room = findRoomForLog(heads);
   LogHead head;
   if (room.count == 0 || readSigned(disk, room.start, logSignature, head).failed()) return {};
-  const std::uint64_t kept = std::min<std::uint64_t>(head.count.value(), room.count - 1);
+  const std::uint64_t kept = std::min(sectorsFor(head.size.value()), room.count - 1);
   return writeSectors(disk, room.start, std::vector<std::byte>((1 + kept) * sectorSize));
 }
 

@@ -6,9 +6,16 @@
 
 namespace Fdisk::Ldm {
 
-/// The places are sectors of the VBLK area, and its bytes those before the store. Fails when there is no room.
-[[nodiscard]] Common::Error writeStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t stamp,
-                                          std::span<const std::uint16_t> places, std::span<const std::byte> vblkArea);
+struct StoreLog {
+  std::uint64_t place = 0;  // on the disk
+  std::vector<std::byte> sectors;
+};
+
+/// Of the VMDB and the sectors in which the VBLK area will differ. Packed, hundreds of volumes have room; fails when
+/// there is none.
+[[nodiscard]] Common::Error drawStoreLog(const DatabaseHeads& heads, std::uint64_t stamp,
+                                         std::span<const std::byte> before, std::span<const std::byte> after,
+                                         StoreLog& log);
 
 /// Puts the old sectors back into the bytes of the area. False when there is no log of this store.
 bool applyStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t stamp, std::span<std::byte> vblkArea);

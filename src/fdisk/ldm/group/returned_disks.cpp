@@ -351,9 +351,7 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   }
 }
 
-bool noteMembers(LdmDiskGroup& group) {
-  constexpr int mostMarks = 100;  // each may change another sector, and a store can keep some 187 old ones
-  int marks = 0;
+void noteMembers(LdmDiskGroup& group) {
   LdmDiskGroup reached = group;
   for (LdmDisk& disk : reached.disks) {
     if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
@@ -365,7 +363,7 @@ bool noteMembers(LdmDiskGroup& group) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       if (!disk || disk->diskType == LdmDiskType::Dynamic || group.records.waitsForData(*piece)) continue;
       if (disk->diskType == LdmDiskType::Stalled && needsStalled) continue;
-      if (++marks <= mostMarks) markAsOld(group, volume, *piece);
+      markAsOld(group, volume, *piece);
     }
   }
   // By chance: two stores apart from each other mustn't get the same number.
@@ -377,7 +375,6 @@ bool noteMembers(LdmDiskGroup& group) {
     auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
     if (record && disk.diskType == LdmDiskType::Dynamic) record->LogId = id;
   }
-  return marks <= mostMarks;
 }
 
 void takeDisksBack(LdmDiskGroup& group) {

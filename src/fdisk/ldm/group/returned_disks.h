@@ -19,7 +19,7 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
 
 /// Before a store: gives the records of its disks the number of the store, by which each can tell later whether it was
 /// only away. What disks that it doesn't reach have of mirrors and RAID-5 volumes is marked as old, where the others
-/// are enough to write the volume. False if there are so many that another store has to mark the rest.
-[[nodiscard]] bool noteMembers(LdmDiskGroup& group);
+/// are enough to write the volume.
+void noteMembers(LdmDiskGroup& group);
 
 }  // namespace Fdisk::Ldm

@@ -39,8 +39,8 @@ class Target {
   bool isCurrent() const { return isCurrent_; }
   bool isUpToDate() const { return isNew() || (isCurrent_ && keepsLog_); }
 
-  /// Draws what will be written.
-  void plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence);
+  /// Draws what will be written. Fails when there is no room to keep what stands there.
+  Common::Error plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence);
   Common::Error writeRecords();
   Common::Error commit();
   /// As far as it goes. What is left is put right when the disk is read.
@@ -52,6 +52,7 @@ class Target {
   Common::Error write(std::uint64_t place, std::span<const std::byte> bytes) {
     return writeSectors(sectors_, place, bytes);
   }
+  Vmdb changingVmdb() const;
   Common::Error mendInterruptedStore();
   Common::Error checkSectorOfHeader();
   Common::Error writeFresh();
@@ -65,6 +66,7 @@ class Target {
   bool isCurrent_ = false;  // it has missed nothing
   bool keepsLog_ = false;   // it holds the group's state, or a whole older one
   std::vector<std::byte> newArea_;
+  StoreLog log_;
   Vmdb newVmdb_{};
   std::uint64_t updateSequence_ = 0;
 };
@@ -101,12 +103,26 @@ Common::Error Target::checkSectorOfHeader() {
              : ldmError(ErrorCode::ldmNoRoomForDatabase, "Something else lies where the header belongs");
 }
 
-void Target::plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence) {
+Common::Error Target::plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence) {
   newVmdb_ = vmdb;
   newVmdb_.lastVblkIndex = disk_.heads.vmdb.lastVblkIndex;
   newArea_ = drawVblkArea(group.records, old_.vblkArea, slotCount());
   std::memcpy(newArea_.data(), &newVmdb_, sizeof newVmdb_);
   updateSequence_ = updateSequence;
+  if (!keepsLog_) return {};
+  Common::Error error = drawStoreLog(disk_.heads, changingVmdb().timestamp.value(), old_.vblkArea, newArea_, log_);
+  // After a long time away too much may differ. The others have it all.
+  return isCurrent_ ? error : Common::Error();
+}
+
+/// As it is until all disks have the new records.
+Vmdb Target::changingVmdb() const {
+  Vmdb changing = old_.vmdb;
+  changing.state = beingChanged;
+  changing.pendingLogId = newVmdb_.pendingLogId;
+  // A disk that has missed something counts as old until it has everything.
+  if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
+  return changing;
 }
 
 Common::Error Target::writeVmdb(const Vmdb& vmdb) {
@@ -143,30 +159,17 @@ Common::Error Target::mendInterruptedStore() {
 
 Common::Error Target::writeRecords() {
   if (isNew()) return writeFresh();
-  Vmdb changing = old_.vmdb;
-  changing.state = beingChanged;
-  changing.pendingLogId = newVmdb_.pendingLogId;
-  // A disk that has missed something counts as old until it has everything.
-  if (isCurrent_) changing.timestamp = newVmdb_.timestamp;
-
   std::vector<std::byte> onDisk = old_.vblkArea;
   Common::Error error;
   if (keepsLog_ && old_.isInterrupted) error = mendInterruptedStore();
   if (!keepsLog_) error = readSectors(sectors_, disk_.heads.vblkAreaStart, onDisk);
   if (error.ok() && keepsLog_) {
-    std::vector<std::uint16_t> places;
-    for (std::size_t i = 0; i < onDisk.size() / sectorSize; ++i) {
-      const bool differs = std::memcmp(&onDisk[i * sectorSize], &newArea_[i * sectorSize], sectorSize) != 0;
-      if (i == 0 || differs) places.push_back(static_cast<std::uint16_t>(i));
-    }
-    error = writeStoreLog(sectors_, disk_.heads, changing.timestamp.value(), places, onDisk);
-    // After a long time away too much may differ. The others have it all.
-    if (!isCurrent_ && error.code() == ErrorCode::ldmNotEnoughSpace) error = eraseStoreLog(sectors_, disk_.heads);
+    error = log_.sectors.empty() ? eraseStoreLog(sectors_, disk_.heads) : write(log_.place, log_.sectors);
     if (error.ok()) error = sectors_.sync();
   }
   if (error.failed()) return error;
 
-  error = writeVmdb(changing);
+  error = writeVmdb(changingVmdb());
   if (error.ok()) error = stampHeads();
   // Last, for until the new VMDB is there other programs refuse the group: its VMDB has to count all records.
   if (error.ok()) error = writeChanges(onDisk, newArea_);
@@ -342,7 +345,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   }
   if (isInUse(group, targets)) return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
 
-  const bool hasAllMarks = noteMembers(group);
+  noteMembers(group);
   ldmTrace("PackAndStoreDB: Pack database");
   Records packed = group.records;
   std::uint32_t slots = targets.front().slotCount();
@@ -361,7 +364,9 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   std::uint64_t sequence = 0;
   for (const LdmDisk& disk : group.disks) sequence = std::max(sequence, disk.heads.privHead.updateSequence.value());
   group.records = std::move(packed);
-  for (Target& target : targets) target.plan(group, vmdb, sequence + 1);
+  for (Target& target : targets) {
+    if (Common::Error error = target.plan(group, vmdb, sequence + 1); error.failed()) return error;
+  }
   if (Common::Error error = writeAll(targets); error.failed()) return error;
 
   for (Target& target : targets) target.finish();
@@ -369,7 +374,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   group.dbTimestamp = vmdb.timestamp.value();
   group.newRoom.clear();
   ldmTrace("PackAndStoreDB: Complete");
-  return hasAllMarks ? Common::Error() : storeDatabase(group, disks);
+  return {};
 }
 
 Common::Error checkUnchanged(const LdmDiskGroup& group, const DM::SectorDisks& disks) {
