@@ -995,6 +995,27 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) 
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
+TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAThirdOneKnowsItAsOld) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {4});
+  disks.take(4);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t id : {2, 3}) disks.take(id);
+  for (const std::uint32_t id : {1, 4}) disks.putBack(id);
+  make(LdmVolType::Simple, 100, {4});
+  for (const std::uint32_t id : {2, 3}) disks.putBack(id);
+  group = disks.read();
+  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, ChangesHundredsOfMirrorsAtOnce) {
   constexpr std::ptrdiff_t count = 250;
   for (int i = 0; i < 2; ++i) disks.add();

@@ -235,6 +235,15 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
 
 }  // namespace
 
+/// Whether the piece is on a member that took part in the disk's last store. The group has learnt from that one what
+/// this one says.
+static bool isOnWitness(const LdmDiskGroup& group, const Database& own, const Vblk* piece) {
+  const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+  const Vblk* record = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
+  return record && disk->diskType == LdmDiskType::Dynamic &&
+         record->as<DiskFields>()->LogId == own.ownDisk()->as<DiskFields>()->LogId;
+}
+
 /// Since this store of the disk, its own database has changed a volume, or has called some of it old, for it was
 /// written with the rest. If the group still has any of that rest, what it has beside it may be as old.
 static void noteContestedPieces(const LdmDiskGroup& group, const Database& database, std::uint64_t store,
@@ -264,8 +273,14 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Database& datab
     const bool hasChanged = commitIdOf(volume) > store && !isUnchanged(group, own, volume, *known);
     if (!hasChanged && (written.size() == pieces.size() || std::ranges::none_of(pieces, mayBeWrittenSince))) continue;
     if (std::ranges::none_of(knownPieces, isWritten)) continue;
+    const bool isHeard = std::ranges::any_of(
+        knownPieces, [&](const Vblk* piece) { return isWritten(piece) && isOnWitness(group, database, piece); });
+    const auto wasMadeSince = [&](const Vblk* piece) {
+      const std::uint64_t id = std::max(commitIdOf(*piece), commitIdOf(*group.records.parentOf(*piece)));
+      return id > database.vmdb.committedLogId.value();
+    };
     for (const Vblk* piece : knownPieces) {
-      if (!isWritten(piece)) past.contestedPieces.insert(piece->rid);
+      if (!isWritten(piece) && !(isHeard && wasMadeSince(piece))) past.contestedPieces.insert(piece->rid);
     }
   }
 }
