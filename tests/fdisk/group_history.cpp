@@ -132,14 +132,16 @@ void History::forgetLost() {
 }
 
 void History::readStamps() {
-  std::set<std::uint64_t> past;  // that the store went on from
-  for (const unsigned slot : present) {
-    if (slots_[slot].stamp == stampOf(present)) past = slots_[slot].past;
-  }
+  std::map<unsigned, std::uint64_t> reached;
+  std::set<std::uint64_t> past;  // all that these disks know
   for (const unsigned slot : present) {
     const Ldm::LdmComputer alone = Ldm::startLdm({{1, &slots_[slot].disk}});
     const std::uint64_t stamp = alone.groups.empty() ? 0 : alone.groups.front().dbTimestamp;
     if (stamp == slots_[slot].stamp) continue;
+    reached[slot] = stamp;
+    past.insert(slots_[slot].past.begin(), slots_[slot].past.end());
+  }
+  for (const auto& [slot, stamp] : reached) {
     slots_[slot].stamp = stamp;
     slots_[slot].past = past;
     slots_[slot].past.insert(stamp);
@@ -394,8 +396,13 @@ void History::changeGroup(const Step& step) {
   }
   if (step.act == Act::unmirror && isDone) {
     list();
+    const bool missesMore =
+        shown.contains(step.volume) && std::ranges::any_of(shown.at(step.volume).subDisks, [](const auto& piece) {
+          return piece.second.state == LdmExtentEntry::missingDisk;
+        });
     const auto isGivenUp = [&](const Place& place) {
-      return present.contains(place.disk) ? !listed_[step.volume].contains(place) : step.disks.front() == 0;
+      return present.contains(place.disk) ? !listed_[step.volume].contains(place)
+                                          : step.disks.front() == 0 && !missesMore;
     };
     std::ranges::copy_if(volume.places, std::inserter(volume.givenUp, volume.givenUp.end()), isGivenUp);
     std::erase_if(volume.places, isGivenUp);
@@ -421,8 +428,7 @@ void History::write(unsigned number) {
            (isRedundant(shown.at(number).volumeType) || isHealthy(shown.at(number)));
   };
   if (!canBeWritten()) return;
-  const bool splits = stampOf(present) < stampOf(everySlot) && shownVersion_.contains(number) &&
-                      !volumes.at(number).newest.empty();  // where it was deleted, its old data are nobody's
+  const bool splits = stampOf(present) < stampOf(everySlot) && shownVersion_.contains(number);
   const auto isTwin = [&](unsigned one, unsigned two) {
     return one != two && slots_[one].identity != 0 && slots_[one].identity == slots_[two].identity &&
            slots_[one].stamp == slots_[two].stamp;
