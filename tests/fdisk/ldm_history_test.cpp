@@ -423,6 +423,25 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }
 
+TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2, 3});
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {2});
+  disks.putBack(1);
+  make(LdmVolType::Simple, 100, {2});  // all know now that the half on disk 1 is old
+  for (const std::uint32_t id : {2, 3}) disks.take(id);
+  LdmDiskGroup group = disks.read();
+  for (int i = 0; i < 2; ++i) {
+    const Vblk& record = *group.records.findRecordByRid(mirror.rid);
+    ASSERT_EQ(RemoveMirror(group, mirror.rid, group.records.childrenOf(record).back()->rid).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  }
+  disks.putBack(2);
+  EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

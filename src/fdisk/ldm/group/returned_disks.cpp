@@ -38,12 +38,17 @@ bool isUnchanged(const LdmDiskGroup& group, const Records& own, const Vblk& volu
          std::ranges::all_of(plexes, [&](const Vblk* plex) { return hasSame(group.records, *plex); });
 }
 
-/// Whether all other halves of a mirror were old when the disk was last used.
-bool wasTheBetterHalf(const Records& own, const Vblk& plex) {
+/// Whether no other half of a mirror was known to be better when the disk was last used, or none that the group has
+/// kept.
+bool wasTheBetterHalf(const LdmDiskGroup& group, const Vblk& known, const Records& own, const Vblk& plex) {
   const std::vector<const Vblk*> halves = own.childrenOf(*own.parentOf(plex));
   const auto isOld = [](const Vblk* half) { return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy; };
-  return halves.size() > 1 && !isOld(&plex) &&
-         std::ranges::all_of(halves, [&](const Vblk* half) { return half == &plex || isOld(half); });
+  const auto wasOldAndIs = [&](const Vblk* half) {
+    return isOld(half) && hasSame(own, *half) && isOld(own.findRecordByRid(half->rid));
+  };
+  return halves.size() > 1 &&
+         (std::ranges::all_of(halves, [&](const Vblk* half) { return half == &plex || isOld(half); }) ||
+          (!isOld(&plex) && std::ranges::all_of(group.records.childrenOf(known), wasOldAndIs)));
 }
 
 const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& piece) {
@@ -316,14 +321,14 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const SubdiskFields* there = findPiece(group.records, *known, own.records, place);
     return there && (!past.mayBeNewest || there->Size >= place.Size);
   };
-  const auto isOwn = [&](const Vblk& plex, const Vblk& volume, bool isKnown) {
+  const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
     if (needsMember(group, own.records, plex) || own.records.lacksData(plex) ||
         std::ranges::all_of(own.records.childrenOf(plex), isKept)) {
       return false;
     }
     if (past.mayBeNewest) return true;
-    return isKnown ? wasTheBetterHalf(own.records, plex)
-                   : !wasOnlyAway && countOnMembers(group, own.records, piecesOf(own.records, volume)) == 0;
+    return knownVolume ? wasTheBetterHalf(group, *knownVolume, own.records, plex)
+                       : !wasOnlyAway && countOnMembers(group, own.records, piecesOf(own.records, volume)) == 0;
   };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
@@ -332,7 +337,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const Vblk* knownVolume = volume ? group.findVolumeByGuid(volume->as<VolumeFields>()->GUID) : nullptr;
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
-    } else if (seen.insert(plex->rid).second && isOwn(*plex, *volume, knownVolume != nullptr)) {
+    } else if (seen.insert(plex->rid).second && isOwn(*plex, *volume, knownVolume)) {
       noteOwnPlex(group, own.records, *plex, past);
     }
   }
