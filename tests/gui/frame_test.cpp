@@ -236,10 +236,13 @@ TEST_F(FrameTest, AProgressWindowFitsItsText) {
   const int small = heightWith(u"Reading"), large = heightWith(u"1\n2\n3");
   EXPECT_GT(large, small);
   EXPECT_EQ(heightWith(u"Reading"), large) << "it doesn't shrink under the user's eyes";
+  // The window manager may still speak of the size before.
   window.hide();
-  EXPECT_EQ(heightWith(u"Reading"), small);
+  heightWith(u"Reading");
+  waitFor([&] { return window.getHeight() == small; });
   window.hide();
-  EXPECT_EQ(heightWith(u"1\n2\n3"), large);
+  heightWith(u"1\n2\n3");
+  waitFor([&] { return window.getHeight() == large; });
   EXPECT_GT(heightWith(Common::WString(1000, u'\n')), large) << "as far as the screen has room";
 }
 
