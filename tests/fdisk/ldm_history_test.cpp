@@ -606,6 +606,28 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhenTheOlderComes
   EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
 }
 
+TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForTheHalfThatHasBeenUsedSince) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  for (const std::uint32_t id : {3, 4}) disks.take(id);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  disks.putBack(3);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
+  disks.putBack(2);
+  make(LdmVolType::Simple, 100, {2}, true);
+  for (const std::uint32_t id : {2, 3}) disks.take(id);
+  disks.putBack(4);
+  for (int i = 0; i < 6; ++i) make(LdmVolType::Simple, 100, {4});
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  for (const std::uint32_t id : {1, 2}) make(LdmVolType::Simple, 100, {id}, true);
+  const LdmDiskGroup group = disks.read();
+  const Vblk* known = group.findVolumeByGuid(guid);
+  ASSERT_TRUE(known);
+  EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

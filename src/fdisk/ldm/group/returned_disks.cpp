@@ -107,6 +107,7 @@ bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
 /// Keeps the records of a copy of a volume that the group has given up, or never had. They name the group's disks.
 void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past) {
   std::vector<Vblk> pieces;
+  bool hasRoom = true;
   for (const Vblk* piece : own.childrenOf(plex)) {
     auto& place = *pieces.emplace_back(*piece).as<SubdiskFields>();
     const auto* of = own.fieldsOf<DiskFields>(place.DiskRID);
@@ -118,9 +119,10 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
       return;
     }
     place.DiskRID = member->diskRid;
-    past.mayHoldMore |= isTaken(group, place);
+    hasRoom &= !isTaken(group, place);
   }
-  if (past.mayHoldMore) return;
+  past.mayHoldMore |= !hasRoom;
+  if (!hasRoom) return;
   past.ownVolumes.add(*own.parentOf(plex));
   past.ownVolumes.add(plex);
   for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
@@ -196,13 +198,18 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
 
 /// Whether another half of the same mirror is newer: the disk itself says so, or one that was used longer has it.
 bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vblk& plex) {
-  const bool hadOthers = ownVolumes.parentOf(plex)->as<VolumeFields>()->NumChild > 1;
-  if (hadOthers && plex.as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy) return true;
+  const auto& volume = *ownVolumes.parentOf(plex)->as<VolumeFields>();
+  if (volume.NumChild > 1 && plex.as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy) return true;
   const auto& piece = *ownVolumes.childrenOf(plex).front()->as<SubdiskFields>();
   const std::uint64_t lastStore = group.findDiskByRid(piece.DiskRID)->lastStore;
   return std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
     const Records& there = other.past.ownVolumes;
-    return other.lastStore > lastStore && hasSame(there, *ownVolumes.parentOf(plex)) && !hasSame(there, plex);
+    const auto isGoodHalf = [&](const Vblk& record) {
+      const auto* half = record.as<PlexFields>();
+      return half && !(half->PlxFlags & PlexFields::waitsForCopy) &&
+             there.parentOf(record)->as<VolumeFields>()->GUID == volume.GUID;
+    };
+    return other.lastStore > lastStore && std::ranges::any_of(there, isGoodHalf) && !hasSame(there, plex);
   });
 }
 
