@@ -1288,4 +1288,44 @@ TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
   EXPECT_TRUE(std::ranges::none_of(findVolumes(simple), healthy));
 }
 
+/// The first two disks have a mirror, and were used without the third. They have a volume that it doesn't know.
+class MirrorThatWasUsedApart : public GroupWithAPast {
+ protected:
+  void SetUp() override {
+    for (int i = 0; i < 3; ++i) disks.add();
+    disks.makeGroup();
+    mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+    disks.take(3);
+    make(LdmVolType::Striped, 512, {1, 2});
+    for (const std::uint32_t id : {1, 2}) disks.take(id);
+    disks.putBack(3);
+    for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
+    for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  }
+
+  Volume mirror;
+};
+
+TEST_F(MirrorThatWasUsedApart, GetsAnotherHalf) {
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  EXPECT_TRUE(isThere(mirror));
+}
+
+TEST_F(MirrorThatWasUsedApart, TellsItsDisksThatOneHalfIsGivenUp) {
+  CoreBench core({&disks.image(1), &disks.image(2), &disks.image(3)});
+  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  Fdisk::Parameters parameters = core.request();
+  parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, portionsOf(core, guid).at(0)->id()).id());
+  parameters.set(Fdisk::Keys::removeMirror, true);
+  parameters.set(Fdisk::Keys::plexIndex, std::uint32_t{1});
+  parameters.set(Fdisk::Keys::realOperation, true);
+  ASSERT_EQ(core.stage.Change(parameters).code(), 0u);
+  disks.take(3);
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.volumeTypeOf(*group.findVolumeByGuid(guid)), LdmVolType::Simple);
+}
+
 }  // namespace

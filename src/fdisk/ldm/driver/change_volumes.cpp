@@ -53,6 +53,16 @@ static void reactivateDisksOf(const SpaceRequests& requests, Ldm::LdmDiskGroup& 
   }
 }
 
+/// So that they learn what becomes of the volume. One whose data contradict the others' stays out, and so does one that
+/// may hold more than its damaged database tells.
+static void bringDisksOf(Ldm::LdmDiskGroup& group, std::uint64_t volumeRid) {
+  for (const Ldm::LdmDisk& disk : std::vector(group.disks)) {
+    const bool isUsed = group.plexNumberOnDisk(*group.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
+    if (!isUsed || disk.dbState == Ldm::LdmDbState::Invalid) continue;
+    std::ignore = Ldm::reactivateStalledDisk(group, disk.diskRid);
+  }
+}
+
 /// Or the change would reach no disk.
 static void requireMember(const Ldm::LdmDiskGroup& group) {
   const auto isMember = [](const LdmDisk& disk) { return disk.diskType == Ldm::LdmDiskType::Dynamic; };
@@ -173,8 +183,9 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
   if (isAsked(Keys::addMirror) && (isAsked(Keys::removeMirror) || isAsked(Keys::replaceColumn))) {
     throw Ldm::Error(ErrorCode::ldmBadParameter);
   }
-  const Ldm::Vblk& volume = *group.records.findRecordByRid(volumeRid);
   if (isAsked(Keys::reactivateVolume)) return throwIfFailed(Ldm::ReactivateVolume(group, volumeRid));
+  bringDisksOf(group, volumeRid);
+  const Ldm::Vblk& volume = *group.records.findRecordByRid(volumeRid);
   if (isAsked(Keys::removeMirror)) {
     Ldm::ldmTrace("REMOVE MIRROR");
     const Ldm::Vblk* plex = group.findPlexByNumber(volume, parameters.getRequired(Keys::plexIndex));
