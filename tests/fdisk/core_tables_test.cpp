@@ -368,6 +368,16 @@ TEST(CoreTables, AFarTableGivesWayToANewPartition) {
   EXPECT_EQ(outputOf("partx -gbo START " + disk.path() + " | xargs"), "900 945 51000 31000 100000\n");
 }
 
+TEST(CoreTables, AFarTableFollowsNoDeletedPartitionOutOfTheExtendedOne) {
+  DiskImage disk(sectors);
+  disk.sfdisk("1000,50000,5\n3048,1000\n20000,1000");
+  editTable(disk, 19999, [](Format::MbrSector& table) { table.entries[0].type = 0, table.entries[0].start = 50000; });
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  EXPECT_EQ(core.create(19900, 5000, logical), ErrorCode::mbrPlaceTaken);
+  EXPECT_TRUE(disk.writes().empty());
+}
+
 TEST(CoreTables, WhatHasNoPlaceIsRefusedBeforeAnyWrite) {
   struct Case {
     const char* what;

@@ -249,7 +249,8 @@ void MbrDiskImage::normalise() {
     if (table.tableClass != MbrRecord::farTable) continue;
     const std::uint64_t closer = Chs::aligned(Mode::cylinderStart, firstUsed(table), disk_->geometry());
     const bool isNext = index + 1 == records_.size() || records_[index + 1].start > closer;
-    if (closer > table.start && isNext && isFree(closer, 1)) moveTable(table, closer);
+    const bool isInside = closer < findContainer(table).end();  // a deleted partition may reach out
+    if (closer > table.start && isNext && isInside && isFree(closer, 1)) moveTable(table, closer);
   }
 }
 
