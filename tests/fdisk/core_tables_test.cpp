@@ -1,6 +1,7 @@
 // The core's MBR and GPT drivers, on disks that sfdisk partitions and judges.
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <random>
 
 #include "core_support.h"
@@ -57,6 +58,12 @@ void editTable(DiskImage& disk, std::uint64_t sector, Edit edit) {
                 edit(table);
                 return Common::Error();
               }).ok());
+}
+
+Format::MbrSector tableOf(DiskImage& disk, std::uint64_t sector) {
+  Format::MbrSector table;
+  EXPECT_TRUE(Format::readTable(disk, sector, table).ok());
+  return table;
 }
 
 void putBootCode(DiskImage& disk) {
@@ -347,6 +354,43 @@ TEST(CoreTables, ADeletedPartitionMayReachOutOfTheExtendedOne) {
     EXPECT_TRUE(faults.empty());
     const Partitions after = placesOf(listPartitions(disk));
     EXPECT_THAT(after, testing::IsSupersetOf(Partitions{{100000, 10000}, {105000, 5000}}));
+  }
+}
+
+TEST(CoreTables, GarbageInAnExtendedTableNeverTurnsIntoAPartition) {
+  struct Case {
+    const char* what;
+    std::uint64_t table, garbage;
+    Change change;
+    std::uint32_t error;
+    const char* after;  // the starts of all partitions by their numbers
+  };
+  const char* before = "2048 40000 180000 42048 70000 100000\n";
+  const Case cases[] = {
+      {"its table would come first", 67952, 120000, [](auto& c) { return c.remove(42048); }, 0,
+       "2048 40000 180000 70000 100000\n"},
+      {"the link to it changes", 67952, 120000, [](auto& c) { return c.change(70000, Keys::size, 9000); }, 0, before},
+      {"the extended partition would cover it", 40000, 150000, [](auto& c) { return c.create(160000, 99, logical); },
+       ErrorCode::mbrPlaceTaken, before},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, mbr);
+    editTable(disk, c.table,
+              [&](Format::MbrSector& table) { table.entries[2].place(c.garbage, 1000, c.table, disk.geometry()); });
+    const Format::MbrSector table = tableOf(disk, c.table);
+    const auto shown = [&] { return outputOf("partx -gbo START " + disk.path() + " | xargs"); };
+    ASSERT_EQ(shown(), before);
+    disk.forgetWrites();
+    CoreBench core({&disk});
+    EXPECT_EQ(c.change(core), c.error);
+    EXPECT_EQ(shown(), c.after);
+    EXPECT_EQ(std::memcmp(&tableOf(disk, c.table).entries[2], &table.entries[2], sizeof(Format::MbrEntry)), 0);
+    for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
+      disk.cutAfter(writes);
+      EXPECT_THAT(shown(), testing::AnyOf(before, c.after)) << "cut after " << writes;
+    }
   }
 }
 

@@ -223,7 +223,14 @@ void MbrDiskImage::dropFirstTable() {
 }
 
 void MbrDiskImage::dropEmptyTables() {
-  const auto isEmpty = [](const MbrRecord& r) { return r.isExtended() && r.tableClass == MbrRecord::emptyTable; };
+  // The first table keeps its place in front of one with garbage, which only the link to that one hides.
+  const auto isNeeded = [&](const MbrRecord& r) {
+    const MbrRecord* next = r.primary ? linkedFrom(r) : nullptr;
+    return next && (isGarbage(*next, 2) || isGarbage(*next, 3));
+  };
+  const auto isEmpty = [&](const MbrRecord& r) {
+    return r.isExtended() && r.tableClass == MbrRecord::emptyTable && !isNeeded(r);
+  };
   // From the end, so that the extended partition moves only once.
   const auto lastEmpty = [&] { return std::find_if(records_.rbegin(), records_.rend(), isEmpty); };
   for (auto table = lastEmpty(); table != records_.rend(); table = lastEmpty()) {

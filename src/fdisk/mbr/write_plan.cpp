@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <span>
-#include <tuple>
 
 namespace Fdisk::Mbr {
 
@@ -98,9 +97,9 @@ std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable>
 
 enum class Shown { data, all };
 
-/// What a system finds on the disk: first sector, count and type of each partition, with the extended one or without.
-auto partitionsIn(const Tables& tables, Shown which) {
-  std::vector<std::tuple<std::uint64_t, std::uint32_t, std::uint8_t>> partitions;
+/// What a system finds on the disk, with the extended partition or without.
+std::vector<Partition> partitionsIn(const Tables& tables, Shown which) {
+  std::vector<Partition> partitions;
   const auto add = [&](std::uint64_t sector, const MbrEntry& entry) {
     partitions.emplace_back(sector + entry.start.value(), entry.count.value(), entry.type);
   };
@@ -116,19 +115,13 @@ auto partitionsIn(const Tables& tables, Shown which) {
   return partitions;
 }
 
-/// Linux leaves out those in the last two slots of an extended table, unless the link to it reaches to their ends.
-std::vector<std::uint64_t> hiddenByTheirLinks(const Tables& tables) {
-  std::vector<std::uint64_t> hidden;
-  std::uint64_t size = extendedEntry(tables).count.value();
-  for (const ExtendedTable& holder : chainOf(tables)) {
-    for (const MbrEntry& entry : std::span(holder.table.entries).last(2)) {
-      const std::uint64_t first = entry.start.value();
-      if (isPartition(entry) && first + entry.count.value() > size) hidden.push_back(holder.sector + first);
-    }
-    const unsigned link = holder.linkSlot();
-    if (link < holder.table.entries.size()) size = holder.table.entries[link].count.value();
-  }
-  return hidden;
+/// Whether garbage would turn into partitions.
+bool showsGarbage(const Tables& before, const Tables& after) {
+  const std::vector<Partition> garbage = inLastSlots(before, LinuxSees::garbage),
+                               old = inLastSlots(before, LinuxSees::partitions);
+  return std::ranges::any_of(inLastSlots(after, LinuxSees::partitions), [&](const Partition& shown) {
+    return std::ranges::count(garbage, shown) != 0 && std::ranges::count(old, shown) == 0;
+  });
 }
 
 /// The ends of those that reach out of the extended partition. Only some that were deleted by their type alone may.
@@ -153,13 +146,14 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
     return std::ranges::any_of(partitions, [](const auto& partition) { return std::get<2>(partition) == dynamicType; });
   };
   const auto old = partitionsIn(before, which), wanted = partitionsIn(after, which);
-  const auto oldHidden = hiddenByTheirLinks(before), wantedHidden = hiddenByTheirLinks(after);
+  const auto oldHidden = inLastSlots(before, LinuxSees::garbage), wantedHidden = inLastSlots(after, LinuxSees::garbage);
   const auto oldOutside = reachingOut(before), wantedOutside = reachingOut(after);
   Tables now = before;
   return std::ranges::all_of(plan, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
     const auto shown = partitionsIn(now, which);
-    const auto hidden = hiddenByTheirLinks(now), outside = reachingOut(now);
+    const auto hidden = inLastSlots(now, LinuxSees::garbage);
+    const auto outside = reachingOut(now);
     if (hidden != oldHidden && hidden != wantedHidden) return false;
     if (outside != oldOutside && outside != wantedOutside) return false;
     return shown == old || shown == wanted || (isDynamic(shown) && isDynamic(wanted));
@@ -231,9 +225,28 @@ MbrEntry extendedEntry(const Tables& tables) {
   return root.linkSlot() < root.table.entries.size() ? root.table.entries[root.linkSlot()] : MbrEntry{};
 }
 
+std::vector<Partition> inLastSlots(const Tables& tables, LinuxSees which) {
+  std::vector<Partition> found;
+  const MbrEntry extended = extendedEntry(tables);
+  const std::uint64_t end = std::uint64_t{extended.start.value()} + extended.count.value();
+  std::uint64_t size = extended.count.value();
+  for (const ExtendedTable& holder : chainOf(tables)) {
+    const std::uint64_t reach = std::min(holder.sector + size, end);
+    for (const MbrEntry& entry : std::span(holder.table.entries).last(2)) {
+      const std::uint64_t first = holder.sector + entry.start.value(), count = entry.count.value();
+      const LinuxSees seen = first + count > reach ? LinuxSees::garbage : LinuxSees::partitions;
+      if (isPartition(entry) && seen == which) found.emplace_back(first, count, entry.type);
+    }
+    const unsigned link = holder.linkSlot();
+    if (link < holder.table.entries.size()) size = holder.table.entries[link].count.value();
+  }
+  return found;
+}
+
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
   const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);
   if (chainOf(after).empty()) return direct;
+  if (showsGarbage(before, after)) return std::nullopt;
   const MbrEntry extended = extendedEntry(after);
   const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
   // Links count from the extended partition's start: when that moves, a changed one leads anywhere in between.
