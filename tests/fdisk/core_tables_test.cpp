@@ -394,6 +394,30 @@ TEST(CoreTables, GarbageInAnExtendedTableNeverTurnsIntoAPartition) {
   }
 }
 
+TEST(CoreTables, ADeletedPartitionReservesNothingAgainstOneThatLiesOverIt) {
+  struct Case {
+    const char* what;
+    std::uint64_t deleted;
+    Change change;
+  };
+  const Case cases[] = {
+      {"a primary is cut", 8000, [](auto& c) { return c.change(2048, Keys::size, 7000); }},
+      {"a primary grows", 8000, [](auto& c) { return c.change(2048, Keys::size, 12000); }},
+      {"a logical one is cut", 70000, [](auto& c) { return c.change(70000, Keys::size, 7000); }},
+      {"the extended one is cut", 70000, [](auto& c) { return c.remove(100000); }},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, mbr);
+    editTable(disk, 0, [&](Format::MbrSector& table) { table.entries[2].place(c.deleted, 15000, 0, disk.geometry()); });
+    CoreBench core({&disk});
+    EXPECT_EQ(c.change(core), 0u);
+    EXPECT_EQ(core.create(c.deleted + 14000, 500, c.deleted == 8000), ErrorCode::mbrPlaceTaken) << "it can be restored";
+    EXPECT_THAT(listPartitions(disk), testing::Contains(ListedPartition{3, c.deleted, 15000}));
+  }
+}
+
 /// The first table of its extended partition leads to a partition far behind it, and to one that was deleted by its
 /// type alone.
 static void partitionFarFromTable(DiskImage& disk, std::uint32_t deleted) {

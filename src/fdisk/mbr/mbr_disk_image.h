@@ -94,12 +94,12 @@ class MbrDiskImage {
 
   bool contradictsItself() const;
   void requireEditable() const;
-  bool isFree(std::uint64_t first, std::uint64_t count) const;
-  void requireFree(std::uint64_t first, std::uint64_t count) const;
+  bool isFree(std::uint64_t first, std::uint64_t count, const MbrRecord& old = {}) const;
+  void requireFree(std::uint64_t first, std::uint64_t count, const MbrRecord& old = {}) const;
   void requireNoContainerIn(std::uint64_t first, std::uint64_t count) const;
   std::uint64_t tableSectorBefore(std::uint64_t start) const;
 
-  MbrRecord insertPrimary(MbrRecord partition, int slot);
+  MbrRecord insertPrimary(MbrRecord partition, int slot, const MbrRecord& old = {});
   MbrRecord insertLogical(MbrRecord partition, int containerSlot);
   void fitToContent(MbrRecord& extended);
   void rebase(std::uint64_t oldBase, std::uint64_t newBase);

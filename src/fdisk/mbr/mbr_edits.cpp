@@ -54,6 +54,14 @@ bool mayBeLoader(SimpleDisk& disk, std::uint64_t sector) {
   return !isOldTable && !Format::isZero(buffer.bytes());
 }
 
+/// Whether the entry was deleted by its type alone and a partition, which is to change now, was put over it since. It
+/// reserves nothing for itself any more then.
+bool isCovered(const MbrRecord& table, unsigned slot, std::uint64_t first, std::uint64_t count) {
+  const Format::MbrEntry& entry = table.table->entries[slot];
+  return entry.lostItsType() && table.table->typeOf(slot).type == 0 &&
+         overlap(first, count, table.start + entry.start.value(), entry.count.value());
+}
+
 /// Partitions that were deleted by their type alone have no record, but Linux shows them. They stay where they are when
 /// their table goes elsewhere.
 void keepDeleted(Format::MbrSector& table, std::uint64_t oldStart, std::uint64_t newStart) {
@@ -105,15 +113,17 @@ void MbrDiskImage::requireEditable() const {
 }
 
 /// Goes by the tables, not by the records: an entry of type 0 is no partition here, but it is one for Linux.
-/// What is free on a disk with a protective entry, only its GPT knows.
-bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count) const {
+/// What is free on a disk with a protective entry, only its GPT knows. A partition that changes brings its old record.
+bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count, const MbrRecord& old) const {
   if (first + count - 1 > lastSector32()) return false;
   for (const MbrRecord& record : records_) {
     if (!record.table) continue;
     if (overlap(first, count, record.start, 1)) return false;
-    for (const Format::MbrEntry& entry : record.table->entries) {
+    for (unsigned slot = 0; slot < record.table->entries.size(); ++slot) {
+      const Format::MbrEntry& entry = record.table->entries[slot];
       const bool coversImage = record.start == 0 && entry.coversImage();
       if ((entry.isFree() && !coversImage) || Mbr::isExtendedType(entry.type)) continue;
+      if (isCovered(record, slot, old.start, old.count())) continue;
       if (record.start == 0 && entry.type == Format::MbrEntry::protectiveType) return false;
       if (overlap(first, count, record.start + entry.start.value(), std::max(entry.count.value(), 1u))) return false;
     }
@@ -121,8 +131,8 @@ bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count) const {
   return true;
 }
 
-void MbrDiskImage::requireFree(std::uint64_t first, std::uint64_t count) const {
-  if (!isFree(first, count)) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
+void MbrDiskImage::requireFree(std::uint64_t first, std::uint64_t count, const MbrRecord& old) const {
+  if (!isFree(first, count, old)) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
 }
 
 void MbrDiskImage::requireNoContainerIn(std::uint64_t first, std::uint64_t count) const {
@@ -146,8 +156,11 @@ std::uint64_t MbrDiskImage::tableSectorBefore(std::uint64_t start) const {
 
 void MbrDiskImage::fitToContent(MbrRecord& extended) {
   extended.setCount(static_cast<std::uint32_t>(contentEnd(extended) - extended.start));
-  for (const Format::MbrEntry& entry : root().table->entries) {
-    const bool isPrimary = !entry.isFree() && !Mbr::isExtendedType(entry.type);
+  const Format::MbrEntry old = Mbr::extendedEntry(onDisk_);
+  for (unsigned slot = 0; slot < root().table->entries.size(); ++slot) {
+    const Format::MbrEntry& entry = root().table->entries[slot];
+    const bool isPrimary = !entry.isFree() && !Mbr::isExtendedType(entry.type) &&
+                           !isCovered(root(), slot, old.start.value(), old.count.value());
     if (extended.primary && isPrimary &&
         overlap(extended.start, extended.count(), entry.start.value(), entry.count.value())) {
       throw Mbr::Error(ErrorCode::mbrPlaceTaken);
@@ -263,8 +276,8 @@ void MbrDiskImage::normalise() {
 
 // Adding.
 
-MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot) {
-  requireFree(partition.start, partition.count());
+MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRecord& old) {
+  requireFree(partition.start, partition.count(), old);
   requireNoContainerIn(partition.start, partition.count());
   partition.extendedBase = 0;
   root().putEntry(partition, slot);
@@ -410,13 +423,13 @@ MbrRecord MbrDiskImage::setPrimary(std::uint64_t start, bool primary) {
 }
 
 MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, std::uint64_t newCount) {
-  MbrRecord partition = partitionAt(start);
+  const MbrRecord old = partitionAt(start);
+  MbrRecord partition = old;
   const Place place = exactPlace(newStart, newCount);
   const bool wasLast = !partition.primary && partition.end() == contentEnd(findContainer(partition));
-  const std::uint32_t oldType = partition.type;
   partition.setStart(place.first);
   partition.setCount(place.count);
-  partition.type = std::max(partition.type, oldType);  // the forms for LBA are the higher ones, and always right
+  partition.type = std::max(partition.type, old.type);  // the forms for LBA are the higher ones, and always right
 
   if (!partition.primary && place.first <= partition.tableSector) {
     const int containerSlot = findContainer(partition).slot;
@@ -426,9 +439,9 @@ MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, 
   }
   findTable(partition).clearSlot(partition.slot);
   erase(partitionAt(start));
-  if (partition.primary) return insertPrimary(partition, partition.slot);
+  if (partition.primary) return insertPrimary(partition, partition.slot, old);
 
-  requireFree(place.first, place.count);
+  requireFree(place.first, place.count, old);
   putBack(partition);
   insert(partition);
   if (!findTable(partition).primary) fitToContent(findTable(partition));
