@@ -148,21 +148,36 @@ void History::readStamps() {
   }
 }
 
+const Slot& History::newestOf(const Slots& disks) const {
+  return slots_[*std::ranges::max_element(disks, {}, [&](unsigned disk) { return slots_[disk].stamp; })];
+}
+
 bool History::isKnown(unsigned volume, unsigned version) {
   const std::uint64_t stamp = volumes[volume].version(version).stamp;
-  const auto knows = [&](unsigned slot) { return slots_[slot].past.contains(stamp); };
+  // Of a volume that only some disks know, the others learn no more than these bring.
+  const bool isOfGroup = newestOf(present).past.contains(volumes[volume].versions.front().stamp);
+  const auto knows = [&](unsigned slot) {
+    return slots_[slot].past.contains(stamp) &&
+           (isOfGroup || std::ranges::count(volumes[volume].places, slot, &Place::disk) != 0);
+  };
   return stamp <= stampOf(present) && (std::ranges::none_of(everySlot, knows) || std::ranges::any_of(present, knows));
+}
+
+History::Knowledge History::look() {
+  Knowledge now{stampOf(present), stampOf(everySlot), {}};
+  for (const auto& [number, volume] : volumes) {
+    const auto isKnownNow = [&, number = number](unsigned version) { return isKnown(number, version); };
+    if (std::ranges::any_of(volume.newest, isKnownNow)) now.volumes.insert(number);
+  }
+  return now;
 }
 
 /// The disks that are there have stored the group. If none of them knew of a volume's newest data, they may well call
 /// what they have the newest: only the user can tell then.
-void History::noteStore(std::uint64_t known, std::uint64_t newest) {
-  isApart |= known < newest;
+void History::noteStore(const Knowledge& before) {
+  isApart |= before.store < before.newestStore;
   for (auto& [number, volume] : volumes) {
-    if (volume.newest.empty()) continue;
-    if (std::ranges::any_of(volume.newest,
-                            [&, &volume = volume](unsigned each) { return volume.version(each).stamp <= known; }))
-      continue;
+    if (volume.newest.empty() || before.volumes.contains(number)) continue;
     std::set<Place> places = volume.places;
     places.insert(volume.givenUp.begin(), volume.givenUp.end());
     for (unsigned version = 1; version <= volume.versions.size(); ++version) {
@@ -318,7 +333,7 @@ void History::change(const Step& step) {
 
 void History::changeGroup(const Step& step) {
   const std::array before = slots_;
-  const std::uint64_t known = stampOf(present), newest = stampOf(everySlot);
+  const Knowledge known = look();
   const std::map<unsigned, std::set<Place>> wasListed = listed_;
   const std::map<unsigned, LdmLocation> wasShown = shown;
   std::map<unsigned, bool> wasHere;  // whether the newest data of the volumes are on the disks that are there
@@ -347,8 +362,15 @@ void History::changeGroup(const Step& step) {
     return;
   }
   readStamps();
-  if (stampOf(present) != known) noteStore(known, newest);
+  if (stampOf(present) != known.store) noteStore(known);
 
+  if (step.act == Act::create && !isDone) {
+    const Bench bench(*this);
+    for (const auto& [id, portion] : bench.core.head()) {
+      const auto* location = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
+      if (location) unfilled_.insert(location->volumeGuid);
+    }
+  }
   if (step.act == Act::create) return isDone ? (check(), fill(step.volume)) : void();
   if (step.act == Act::add) {
     members.insert(step.disks.front());
@@ -428,7 +450,9 @@ void History::write(unsigned number) {
            (isRedundant(shown.at(number).volumeType) || isHealthy(shown.at(number)));
   };
   if (!canBeWritten()) return;
-  const bool splits = stampOf(present) < stampOf(everySlot) && shownVersion_.contains(number);
+  const auto wasUsedApart = [&](unsigned disk) { return !newestOf(present).past.contains(slots_[disk].stamp); };
+  const bool splits = std::ranges::any_of(members, wasUsedApart) && shownVersion_.contains(number) &&
+                      !volumes.at(number).newest.empty();  // where it was deleted, its old data are nobody's
   const auto isTwin = [&](unsigned one, unsigned two) {
     return one != two && slots_[one].identity != 0 && slots_[one].identity == slots_[two].identity &&
            slots_[one].stamp == slots_[two].stamp;
@@ -448,11 +472,11 @@ void History::write(unsigned number) {
   Ldm::LdmDiskGroup& group = computer.groups.front();
   const bool misses = std::ranges::count(group.disks, Ldm::LdmDiskType::Missing, &Ldm::LdmDisk::diskType) != 0;
   if (misses || hasTwin || !isHealthy(shown.at(number))) {
-    const std::uint64_t known = stampOf(present), newest = stampOf(everySlot);
+    const Knowledge known = look();
     if (Ldm::storeDatabase(group, disks).failed()) return;
     story += " (the database is stored first)";
     readStamps();
-    noteStore(known, newest);
+    noteStore(known);
     check();
     if (!canBeWritten()) return;
     // Nor could anybody where the store hasn't reached the disk, which stays stalled.
@@ -462,10 +486,9 @@ void History::write(unsigned number) {
     if (!isHealthy(shown.at(number)) && !std::ranges::all_of(usable_[number], isReached)) return;
   }
   const unsigned old = shownVersion_[number];
-  const bool isDeleted = volumes.at(number).newest.empty();
   fill(number);
   // Without the disks that know better, a volume may become two.
-  if (splits && !isDeleted) volumes.at(number).newest.insert(old);
+  if (splits) volumes.at(number).newest.insert(old);
 }
 
 void History::fill(unsigned number) {
@@ -484,10 +507,29 @@ void History::fill(unsigned number) {
   volume.newest.insert(version);
 }
 
+/// Disks that were used apart bring what they have as soon as they are used again.
+void History::settleApart() {
+  bool isWhole = true;
+  for (const unsigned disk : Slots(members)) {
+    run({Act::create, nextExtra_++, {disk}, unit, LdmVolType::Simple});
+    isWhole &= lastError_ == 0;
+  }
+  if (!isWhole) return;
+  for (const auto& [number, volume] : volumes) {
+    const auto isShown = [&, number = number](unsigned version) {
+      return brought_[number].contains(version) || (shownVersion_.contains(number) && shownVersion_[number] == version);
+    };
+    if (volume.newest.empty() || picked.contains(number) || std::ranges::any_of(volume.newest, isShown)) continue;
+    if (shown.contains(number) && !isReadable(shown.at(number))) continue;
+    throw Failure{"lost data", "no volume has the newest data of " + nameOf(number)};
+  }
+}
+
 /// With all disks back, of which none was used apart, everything can be made whole and changed again.
 void History::settle() {
   const auto isThere = [&](unsigned disk) { return present.contains(disk); };
-  if (isApart || !std::ranges::all_of(members, isThere)) return;
+  if (!std::ranges::all_of(members, isThere)) return;
+  if (isApart) return settleApart();
   const auto attempt = [&](const Step& step) {
     run(step);
     return lastError_ == 0;
@@ -580,11 +622,18 @@ void History::list() {
   shownVersion_.clear();
   usable_.clear();
   listed_.clear();
+  brought_.clear();
   const auto isThere = [&](unsigned disk) { return present.contains(disk); };
   if (std::ranges::any_of(members, isThere)) {
     const Bench bench(*this);
     for (auto& [number, volume] : volumes) {
       if (const PSPortion* portion = bench.find(volume)) checkVolume(number, *portion, bench);
+    }
+    for (const auto& [id, portion] : bench.core.head()) {
+      const auto* location = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
+      if (!location || unfilled_.contains(location->volumeGuid)) continue;
+      const auto isThis = [&](const auto& each) { return each.second.guid == location->volumeGuid; };
+      if (std::ranges::none_of(volumes, isThis)) checkBrought(portion);
     }
   }
 }
@@ -675,6 +724,29 @@ void History::checkVolume(unsigned number, const PSPortion& portion, const Bench
                                   std::to_string(*volume.newest.rbegin()) + " is newer"};
   }
   checkHalves(number, found);
+}
+
+/// A volume that disks have brought which were used apart, and that the group has made a new one of.
+void History::checkBrought(const PSPortion& portion) {
+  const auto& location = *portion.locationAs<LdmLocation>();
+  if (!isReadable(location) || (!isRedundant(location.volumeType) && !isHealthy(location))) return;
+  std::vector<std::byte> data(location.size * bytesPerSector);
+  if (portion.view().readExactly(0, data.data(), location.size).failed()) {
+    throw Failure{"wrong state", "a volume that came back can't be read, though it is shown as readable"};
+  }
+  for (const auto& [number, volume] : volumes) {
+    for (unsigned version = 1; version <= volume.versions.size(); ++version) {
+      if (!holdsMark(data.data(), markOf(number, version, 0))) continue;
+      const std::uint64_t length = std::min(volume.versions[version - 1].length, location.size);
+      for (std::uint64_t i = 0; i < length; ++i) {
+        if (holdsMark(&data[i * bytesPerSector], markOf(number, version, i))) continue;
+        throw Failure{"mixed data", "a volume that came back reads " + describe(data)};
+      }
+      brought_[number].insert(version);
+      return;
+    }
+  }
+  throw Failure{"mixed data", "a volume that came back reads " + describe(data)};
 }
 
 /// Each that counts as current may be read the next time.

@@ -113,11 +113,19 @@ class History {
   void change(const Step& step);
   void create(Bench& bench, const Step& step);
   void readStamps();
-  void noteStore(std::uint64_t known, std::uint64_t newest);
+  const Slot& newestOf(const Slots& disks) const;
+  /// Of the disks that are there.
+  struct Knowledge {
+    std::uint64_t store = 0, newestStore = 0;  // their last one, and that of all disks
+    Slots volumes;                             // whose newest data they know of
+  };
+  Knowledge look();
+  void noteStore(const Knowledge& before);
   void forgetLost();
   void write(unsigned number);
   void fill(unsigned number);
   void settle();
+  void settleApart();
 
   bool holds(const Place& place, unsigned volume, unsigned version) const;
   bool isAvailable(unsigned volume, unsigned version, const Slots& disks) const {
@@ -130,11 +138,14 @@ class History {
   void list();
   void check();
   void checkVolume(unsigned number, const Fdisk::PSPortion& portion, const Bench& bench);
+  void checkBrought(const Fdisk::PSPortion& portion);
   void checkHalves(unsigned number, unsigned version) const;
 
   std::array<Slot, slotCount + 1> slots_;
   unsigned nextIdentity_ = 1, nextExtra_ = 900;
   std::map<unsigned, unsigned> shownVersion_;
+  std::map<unsigned, Slots> brought_;              // versions in volumes that disks have brought which were used apart
+  std::set<LdmLocation::DatabaseGuid> unfilled_;   // may be of volumes whose creation was cut
   std::map<unsigned, std::set<Place>> listed_;     // the pieces that are there
   std::map<unsigned, std::vector<Place>> usable_;  // those that count as current
   std::uint32_t lastError_ = 0;

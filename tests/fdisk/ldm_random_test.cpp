@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <numeric>
 #include <random>
 
 #include "group_history.h"
@@ -12,12 +13,14 @@ using namespace Histories;
 
 namespace {
 
-enum class Fate { onlyAway, usedApart, copied };  // each has what those before it have
+enum class Fate { onlyAway, usedApart, copied, madeApart };  // each but the last has what those before it have
 
 class Narrator {
  public:
   Narrator(unsigned seed, Fate fate)
-      : disks(3 + seed % 3), random_(seed * 3 + static_cast<unsigned>(fate)), fate_(fate) {}
+      : disks((fate == Fate::madeApart ? 4 : 3) + seed % 3),
+        random_(seed * 3 + static_cast<unsigned>(fate)),
+        fate_(fate) {}
 
   Step next(const History& history) {
     const Slots &present = history.present, &members = history.members;
@@ -127,6 +130,38 @@ class Narrator {
     return step;
   }
 
+  /// Some of the disks get mirrors and RAID-5 volumes of their own, and then the others change.
+  std::vector<Step> beginApart() {
+    std::vector<unsigned> order(disks);
+    std::iota(order.begin(), order.end(), 1);
+    std::shuffle(order.begin(), order.end(), random_);
+    const unsigned count = 2 + below(disks - 2);
+    const std::vector<unsigned> apart(order.begin(), order.begin() + count);
+    std::vector<Step> steps;
+    const auto create = [&](LdmVolType type, std::vector<unsigned> on) {
+      std::shuffle(on.begin(), on.end(), random_);
+      on.resize(std::min<std::size_t>(on.size(), type == LdmVolType::Simple ? 1 : hasParity(type) ? 3 : 2));
+      steps.push_back({Act::create, ++lastVolume_, on, unit * (1 + below(3)), type});
+    };
+    const auto redundant = [&](std::size_t on) {
+      return on > 2 && below(2) ? LdmVolType::Raid5 : LdmVolType::Mirrored;
+    };
+    if (below(2) == 0) create(redundant(order.size()), order);  // all know it
+    for (std::size_t i = count; i < order.size(); ++i) steps.push_back({Act::take, 0, {order[i]}});
+    for (unsigned i = 1 + below(2); i != 0; --i) create(redundant(count), apart);
+    if (below(2) == 0) {
+      const unsigned away = apart[below(count)];
+      steps.push_back({Act::take, 0, {away}});
+      steps.push_back({Act::write, lastVolume_});
+      if (below(2) == 0) steps.push_back({Act::putBack, 0, {away}});
+      if (below(2) == 0) steps.push_back({Act::write, lastVolume_});
+    }
+    steps.push_back({Act::swap});
+    const std::vector<unsigned> others(order.begin() + count, order.end());
+    for (unsigned i = below(4); i != 0; --i) create(LdmVolType::Simple, others);
+    return steps;
+  }
+
   unsigned disks;
 
  private:
@@ -189,7 +224,10 @@ void live(unsigned seed, Fate fate) {
     history.run(step);
   };
   try {
-    for (int i = 0; i < 40; ++i) add(narrator.next(history));
+    if (fate == Fate::madeApart) {
+      for (const Step& step : narrator.beginApart()) add(step);
+    }
+    for (int i = 0; i < (fate == Fate::madeApart ? 20 : 40); ++i) add(narrator.next(history));
     for (const unsigned disk : Slots(history.members)) add({Act::putBack, 0, {disk}});
     add({Act::settle});
   } catch (const Failure& failure) {
@@ -212,5 +250,6 @@ void liveAll(Fate fate) {
 TEST(RandomGroupHistory, OfDisksThatWereAway) { liveAll(Fate::onlyAway); }
 TEST(RandomGroupHistory, OfDisksThatWereUsedApart) { liveAll(Fate::usedApart); }
 TEST(RandomGroupHistory, OfDisksThatWereCopied) { liveAll(Fate::copied); }
+TEST(RandomGroupHistory, OfVolumesThatWereMadeApart) { liveAll(Fate::madeApart); }
 
 }  // namespace
