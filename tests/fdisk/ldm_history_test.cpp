@@ -1072,6 +1072,26 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAThirdOneKnowsIt
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
+TEST_F(GroupWithAPast, TrustsAColumnThatWasMadeAnewThoughADiskThatStaysOutKnowsItAsOld) {
+  for (int i = 0; i < 5; ++i) disks.add();
+  disks.makeGroup();
+  make(LdmVolType::Mirrored, 96, {3, 5});  // keeps disk 5 out, for both halves will be written
+  disks.take(1);
+  const Volume volume = make(LdmVolType::Raid5, 512, {2, 3, 4});
+  disks.take(3);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t id : {2, 4, 5}) disks.take(id);
+  for (const std::uint32_t id : {1, 3}) disks.putBack(id);
+  make(LdmVolType::Simple, 100, {1});
+  for (const std::uint32_t id : {2, 4, 5}) disks.putBack(id);
+  group = disks.read();
+  ASSERT_EQ(ReactivateVolume(group, volume.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(2);
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, ChangesHundredsOfMirrorsAtOnce) {
   constexpr std::ptrdiff_t count = 250;
   for (int i = 0; i < 2; ++i) disks.add();

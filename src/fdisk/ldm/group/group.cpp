@@ -38,16 +38,6 @@ std::optional<std::uint64_t> lengthOf(const std::vector<const Vblk*>& column) {
   return end;
 }
 
-/// Whether a change has just made the piece, so that it says nothing of when the others were written.
-bool isEmpty(const LdmDiskGroup& group, const Vblk& piece) {
-  const auto& fields = *piece.as<SubdiskFields>();
-  const bool hasParity = group.records.fieldsOf<PlexFields>(fields.PlexRID)->Layout == PlexFields::raid;
-  return std::ranges::any_of(group.newRoom, [&](const NewRoom& room) {
-    const bool isHere = room.column == fields.PlexIdx || (room.column == NewRoom::allColumns && !hasParity);
-    return room.plexRid == fields.PlexRID && room.start == 0 && isHere;
-  });
-}
-
 std::uint64_t columnCountOf(const PlexFields& plex) {
   return plex.Layout == PlexFields::concatenated ? 1 : plex.NumCol;
 }
@@ -112,7 +102,7 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
       const LdmDisk* disk = findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID);
-      const bool isOld = records.waitsForData(*subdisk) || isContested(subdisk->rid) || isEmpty(*this, *subdisk);
+      const bool isOld = records.waitsForData(*subdisk) || isContested(subdisk->rid) || isToBeFilled(*subdisk);
       if (disk && !isOld) used.insert(disk);
     }
   }
@@ -135,6 +125,16 @@ bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
   return std::ranges::any_of(used, &LdmDisk::hasCopy) ||
          (!wereUsedTogether(volume) &&
           std::ranges::any_of(used, [](const LdmDisk* disk) { return disk->past.isOfOtherTime; }));
+}
+
+bool LdmDiskGroup::isToBeFilled(const Vblk& piece) const {
+  const auto& fields = *piece.as<SubdiskFields>();
+  const auto* plex = records.fieldsOf<PlexFields>(fields.PlexRID);
+  const bool isMirror = plex && plex->Layout != PlexFields::raid;
+  return std::ranges::any_of(newRoom, [&](const NewRoom& room) {
+    const bool isHere = room.column == fields.PlexIdx || (room.column == NewRoom::allColumns && isMirror);
+    return room.plexRid == fields.PlexRID && room.start == 0 && isHere;
+  });
 }
 
 /// Two disks have called each other's data old. Somebody has to choose.
@@ -173,7 +173,7 @@ std::uint64_t lastWriteOf(const LdmDiskGroup& group, const Vblk& volume) {
     if (isParity) needed = std::max<std::uint64_t>(fields.NumCol, 2) - 1;
     std::map<std::uint64_t, std::uint64_t> parts;
     for (const Vblk* piece : group.records.childrenOf(*plex)) {
-      const std::uint64_t store = isEmpty(group, *piece) ? 0 : lastStoreOf(group, *piece, isOfOneTime);
+      const std::uint64_t store = group.isToBeFilled(*piece) ? 0 : lastStoreOf(group, *piece, isOfOneTime);
       std::uint64_t& part = parts.try_emplace(isParity ? piece->as<SubdiskFields>()->PlexIdx : 0, store).first->second;
       part = std::min(part, store);
     }

@@ -359,7 +359,7 @@ static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& di
     for (const Vblk* piece : piecesOf(group.records, volume)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       const bool isMember = disk && (disk->diskType == LdmDiskType::Dynamic || diskRids.contains(disk->diskRid));
-      if (!isMember || current.contains(piece->rid)) continue;
+      if (!isMember || current.contains(piece->rid) || group.isToBeFilled(*piece)) continue;
       markAsOld(group, volume, *piece);
       if (!disk->past.lostPieces.contains(piece->rid)) continue;
       group.records.fieldsOf<SubdiskFields>(piece->rid)->Flags |= SubdiskFields::waitsForRebuild;
