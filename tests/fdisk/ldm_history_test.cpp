@@ -1092,6 +1092,25 @@ TEST_F(GroupWithAPast, TrustsAColumnThatWasMadeAnewThoughADiskThatStaysOutKnowsI
   EXPECT_TRUE(isThere(volume));
 }
 
+TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  disks.image(2).forgetWrites();
+  make(LdmVolType::Simple, 100, {3});
+  disks.image(2).cutAfter(0);  // it is put back to its old state
+  disks.take(3);
+  disks.putBack(1);
+  make(LdmVolType::Simple, 100, {1});
+  disks.putBack(3);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, ChangesHundredsOfMirrorsAtOnce) {
   constexpr std::ptrdiff_t count = 250;
   for (int i = 0; i < 2; ++i) disks.add();

@@ -35,18 +35,26 @@ bool hasSource(const LdmDiskGroup& group, std::uint64_t volumeRid) {
   });
 }
 
-/// What the change clears has to be copied anew, each as far as it waits for that.
+/// What the change clears has to be copied anew, each as far as it waits for that, or a disk that stays out calls it
+/// old.
 void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
+    auto* plex = group.records.fieldsOf<PlexFields>(plexRid);
     std::set<std::uint64_t> columns;
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
       auto* subdisk = group.records.fieldsOf<SubdiskFields>(rid);
+      if (group.isContested(rid)) {
+        if (plex->Layout == PlexFields::raid) {
+          subdisk->Flags |= SubdiskFields::waitsForRebuild;
+        } else {
+          plex->PlxFlags |= PlexFields::waitsForCopy;
+        }
+      }
       if (!(subdisk->Flags & SubdiskFields::waitsForRebuild)) continue;
       subdisk->Flags &= ~SubdiskFields::waitsForRebuild;
       columns.insert(subdisk->PlexIdx);
       stampRecord(group, rid);
     }
-    auto* plex = group.records.fieldsOf<PlexFields>(plexRid);
     const bool waitsForCopy = plex->PlxFlags & PlexFields::waitsForCopy;
     if (waitsForCopy && plex->Layout != PlexFields::raid) columns.clear();  // they come with the rest
     for (const std::uint64_t column : columns) {
