@@ -392,7 +392,8 @@ void History::changeGroup(const Step& step) {
     list();
     for (const auto& [number, places] : wasListed) {
       Volume& volume = volumes.at(number);
-      if (shown.contains(number) || stampOf(present) == 0) continue;
+      // Where nobody is left who took part in the last store, the others go on from an older one.
+      if (shown.contains(number) || stampOf(present) < known.store) continue;
       for (const unsigned version : Slots(volume.newest)) {
         const bool isRest = isRedundant(wasShown.at(number).volumeType);  // else the user has picked its only disk
         if (isRest && isAvailable(number, version, present, places)) {
