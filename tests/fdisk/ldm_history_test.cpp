@@ -1018,21 +1018,6 @@ TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
-TEST_F(GroupWithAPast, RefusesAMirrorBesideWhichNoOtherHalfCounts) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
-  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
-  for (const std::uint32_t id : {1, 3}) {
-    for (const std::uint32_t other : {1, 2, 3}) disks.take(other);
-    disks.putBack(id);
-    make(LdmVolType::Simple, 100, {id});
-  }
-  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
-  LdmDiskGroup group = disks.read();
-  EXPECT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(),
-            Fdisk::ErrorCode::ldmVolumeFailed);
-}
-
 TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

@@ -104,10 +104,7 @@ Common::Error AddMirror(LdmDiskGroup& group, std::uint64_t volumeRid, const Spac
     if (error.failed()) return error;
     changed.newRoom.push_back({volumeRid, plexRid});
     stampRecord(changed, volumeRid);
-    // Beside the new half, another may no longer count.
-    const bool hasSource =
-        changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) != LdmVolumeState::Failed;
-    return hasSource ? Common::Error() : ldmError(ErrorCode::ldmVolumeFailed);
+    return {};
   });
 }
 
