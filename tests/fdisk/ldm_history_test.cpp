@@ -1018,6 +1018,33 @@ TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
+TEST_F(GroupWithAPast, MirrorsTheHalfThatWasUsedApartAndNotTheOldOne) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const std::vector<std::byte> newer(sectorSize, std::byte{7});
+  for (const std::uint32_t id : {1, 3}) {
+    for (const std::uint32_t other : {1, 2, 3}) disks.take(other);
+    disks.putBack(id);
+    make(LdmVolType::Simple, 100, {id});
+    const LdmDiskGroup alone = disks.read();
+    for (const Fdisk::LdmExtentEntry& half : alone.GetVolumeLayout(*alone.records.findRecordByRid(mirror.rid))) {
+      if (half.diskId == 1) disks.image(1).setSector(half.start, newer);
+    }
+  }
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const auto first = [&] {
+    const LdmDiskGroup seen = disks.read();
+    return VolumeOfGroup(seen, *seen.records.findRecordByRid(mirror.rid), disks.sectors()).read(0, 1);
+  };
+  EXPECT_EQ(first(), newer);
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  EXPECT_EQ(first(), newer);
+}
+
 TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();
