@@ -236,6 +236,8 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = old.state.mayBeGpt;
   layout.mbrTable->notesHiddenTypes = old.mbrTable->notesHiddenTypes;
+  // What stands beside a GPT may start the computer.
+  if (old.state.namesGpt && old.gpt() && layout.gpt()) std::swap(layout.mbrTable, old.mbrTable);
   std::vector<MovedPartition> partitions;
   old.gpt() ? takeAll(*old.gpt(), partitions) : takeAll(*old.mbrTable, partitions);
   TablePartitionHolder* active = nullptr;

@@ -172,11 +172,12 @@ bool hidesDatabase(const Gpt& gpt, Medium& medium) {
 }
 
 /// Whether the disk may have got the image of a smaller one since this copy was written. A hybrid MBR doesn't name the
-/// end of its GPT either, but is hardly ever in an image.
+/// end of its GPT either, but its partitions.
 bool isDoubtful(const Gpt& gpt, const MbrSector& sector) {
-  return gpt.isAssumed() && std::ranges::any_of(sector.entries, [](const MbrEntry& entry) {
-           return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
-         });
+  const bool namesNoPlace = std::ranges::any_of(sector.entries, [](const MbrEntry& entry) {
+    return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
+  });
+  return gpt.isAssumed() && (namesNoPlace || gpt.isRefutedBy(sector));
 }
 
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
@@ -221,6 +222,11 @@ Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
 
 /// A computer may start by entries beside the one for the GPT, or want that one to be active.
 void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
+  // Without a sound one for the GPT, a system shows no partitions.
+  const auto isProtective = [](const MbrEntry& e) {
+    return e.type == MbrEntry::protectiveType && e.start.value() == 1 && e.count.value() != 0;
+  };
+  if (!hasOnlyEntries(sector) || std::ranges::none_of(sector.entries, isProtective)) return;
   const auto startsOthers = [](const MbrEntry& e) { return isUsed(e) && e.type != MbrEntry::protectiveType; };
   const auto isActive = [](const MbrEntry& e) { return e.status == 0x80; };
   if (std::ranges::any_of(sector.entries, startsOthers)) return takeEntries(table, sector);
@@ -236,11 +242,11 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
-    if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
   }
+  if (wasGpt && layout.gpt()) keepStartingEntries(*layout.mbrTable, sector);
   layout.mbrTable->notesHiddenTypes = canNoteHiddenTypes(sector);
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);

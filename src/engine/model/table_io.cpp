@@ -137,6 +137,46 @@ static bool followInHybridMbr(MbrTableHolder& mbr, const Gpt& before, const std:
   return hasChanged;
 }
 
+/// Entries that stood beside a lost GPT may be older than the partitions that come back. One that crosses such a
+/// partition ends where the GPT has it end, or goes. Answers whether one has changed.
+static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::vector<GptSlot>& slots) {
+  const auto isBeside = [](const MbrTableHolder::Entry& entry) {
+    return entry.raw.type != 0 && entry.raw.type != MbrEntry::protectiveType;
+  };
+  const auto isBack = [&](const GptSlot& slot) {
+    const GptEntry was = before.entry(static_cast<std::uint32_t>(&slot - slots.data()));
+    return slot.inUse && (was.isFree() || was.first.value() != slot.first || was.last.value() != slot.last);
+  };
+  bool hasChanged = false;
+  for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
+    const std::uint64_t first = entry.raw.start.value(), last = first + entry.raw.count.value() - 1;
+    const auto isCrossed = [&](const GptSlot& slot) {
+      const bool isSame = slot.first == first && slot.last == last;
+      const bool isLogical = entry.raw.isLink() && slot.first > first;
+      return isBack(slot) && slot.first <= last && slot.last >= first && !isSame && !isLogical;
+    };
+    if (!isBeside(entry) || std::ranges::none_of(slots, isCrossed)) continue;
+    const auto twin =
+        std::ranges::find_if(slots, [&](const GptSlot& slot) { return slot.inUse && slot.first == first; });
+    if (twin != slots.end() && twin->last <= 0xFFFFFFFF) {
+      entry.raw.place(first, twin->last + 1 - first, 0, mbr.disk->geometry());
+    } else {
+      entry = {};
+    }
+    hasChanged = true;
+  }
+  if (!hasChanged || std::ranges::any_of(mbr.getEntries(), isBeside)) return hasChanged;
+  // Nothing is left beside the protective entry, so it covers the whole disk again.
+  for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
+    if (entry.raw.type == MbrEntry::protectiveType && entry.raw.start.value() == 1) {
+      entry.raw.place(1, std::min<std::uint64_t>(mbr.disk->lastSector(), 0xFFFFFFFF), 0, mbr.disk->geometry());
+    } else {
+      entry = {};
+    }
+  }
+  return true;
+}
+
 Error GptTableHolder::write() {
   Medium medium(*disk);
   MbrTableHolder& mbr = *disk->getMbrTableHolder(0);
@@ -170,7 +210,9 @@ Error GptTableHolder::write() {
     table->backupHeader = gpt->backupHeader();
     backup->first = table->backupHeader + 1 - backup->count;
   }
-  const bool changesHybrid = followInHybridMbr(mbr, *gpt, table->slots);
+  const bool wasLost = disk->getLayout(0).state.origin != TableOrigin::disk;
+  const bool hasFollowed = followInHybridMbr(mbr, *gpt, table->slots);
+  const bool changesHybrid = (wasLost && fitEntriesBeside(mbr, *gpt, table->slots)) || hasFollowed;
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
   Error error = gpt->write(medium);
   return error.ok() && (isNew || isOutgrown || changesHybrid) ? mbr.write() : error;

@@ -192,6 +192,21 @@ std::vector<std::uint64_t> Gpt::findPlacesBetween(SimpleDisk& disk) {
   return places;
 }
 
+bool Gpt::isRefutedBy(const MbrSector& hybrid) const {
+  bool crosses = false;
+  for (const MbrEntry& entry : hybrid.entries) {
+    if (entry.type == 0 || entry.type == MbrEntry::protectiveType || entry.isLink()) continue;
+    const std::uint64_t first = entry.start.value(), last = first + entry.count.value() - 1;
+    for (std::uint32_t slot = 0; slot < slots(); ++slot) {
+      const GptEntry own = this->entry(slot);
+      if (own.isFree() || own.first.value() > last || own.last.value() < first) continue;
+      if (own.first.value() == first && own.last.value() == last) return false;
+      crosses |= own.first.value() != first;
+    }
+  }
+  return crosses;
+}
+
 std::optional<Gpt> Gpt::readBackup(SimpleDisk& disk) {
   const std::optional<Gpt> damaged = readHeader(disk, primaryPlace);
   MbrSector mbr;

@@ -14,6 +14,8 @@
 
 namespace Fdisk::Format {
 
+struct MbrSector;
+
 struct GptHeader {
   std::array<char, 8> signature;  // "EFI PART"
   boost::endian::little_uint32_buf_t revision;
@@ -70,6 +72,8 @@ class Gpt {
   bool mayBeOld() const { return age_ > Age::assumed; }
   /// It lies where nearly all disks have the last one, but nothing else vouches for it.
   bool isAssumed() const { return age_ == Age::assumed; }
+  /// Whether a hybrid MBR names none of its partitions, but one that crosses them. Not all hybrids follow each change.
+  bool isRefutedBy(const MbrSector& hybrid) const;
   /// The header of a copy is there, even if its entries are lost.
   static bool hasHeader(SimpleDisk& disk);
   enum class CopyState { missing, badHeader, badEntries, good };

@@ -976,29 +976,67 @@ TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
 }
 
 TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
-  const Step image = guestDisk(
-      0, 64 * MiB, {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4), at(31, 20, ext4), zeroed(1, 33)});
+  const auto image = [](const std::string& command) {
+    return guestDisk(
+        0, 64 * MiB,
+        {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4), at(31, 20, ext4), shell(command), zeroed(1, 33)});
+  };
   // Its protective entry doesn't tell where the disk ended.
   const Step asByWindows = shell("printf '\\377\\377\\377\\377' | dd of=$disk bs=1 seek=458 conv=notrunc");
-  const Step basic = table("label: gpt\\n4M,80M");
+  // Nor does the first one of a hybrid MBR, but its partitions tell which copy is too old.
+  const std::string asHybrid = "sgdisk -h 1:3 $disk";
+  const Step none = shell("true"), basic = table("label: gpt\\n4M,80M");
   const Step dynamic =
       table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n4M,80M,AF9B60A0-1431-4F62-BC68-3311714A69AD");
   const struct {
-    Step former, loss;
+    Step former;
+    std::string imageEndsWith;
+    Step loss;
     std::string after;
-  } cases[] = {{basic, zeroed(1, 1), "gpt 1:1+20 2:21+10 3:31+20"},
-               {basic, zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"},
-               {basic, asByWindows, "gpt 1:1+20 2:31+20"},
-               {dynamic, asByWindows, "gpt 1:1+20 2:31+20"}};
-  for (const auto& [former, loss, after] : cases) {
+    int hybridEntries = 0;
+  } cases[] = {{basic, "true", none, "gpt 1:1+20 2:21+10 3:31+20"},
+               {basic, "true", zeroed(64 * MiB - 1, 1), "gpt 1:1+20 2:31+20"},
+               {basic, "true", asByWindows, "gpt 1:1+20 2:31+20"},
+               {dynamic, "true", asByWindows, "gpt 1:1+20 2:31+20"},
+               {basic, asHybrid, none, "gpt 1:1+20 2:31+20", 2},
+               {dynamic, asHybrid, none, "gpt 1:1+20 2:31+20", 2},
+               {none, asHybrid, none, "gpt 1:1+20 2:31+20", 2}};
+  for (const auto& given : cases) {
+    SCOPED_TRACE(&given - cases);
     DiskImage disk(diskSectors);
-    build(disk, {former, image, loss});
+    build(disk, {given.former, image(given.imageEndsWith), given.loss});
     SearchedDisk search(disk.path(), undelete_class::quick);
     EXPECT_EQ(describe(search), "1+20 31+20");
     ASSERT_TRUE(queueChosenPartitions(search.finds));
     EXPECT_EQ(search.commit(), "");
-    EXPECT_EQ(describeTable(disk), after);
+    EXPECT_EQ(describeTable(disk), given.after);
+    EXPECT_EQ(outputOf("sfdisk -d -Y dos " + disk.path() + " | grep -c 'size= *40960, type=83'"),
+              std::to_string(given.hybridEntries) + "\n");
   }
+}
+
+TEST(GptCopies, CountWhereAHybridMbrHasNotFollowedEachChange) {
+  for (const char* hybrid : {"1:3", "3"}) {
+    DiskImage disk(diskSectors);
+    build(disk, {table("label: gpt\\n1M,20M\\n31M,60M\\n91M,20M"), shell(std::string("sgdisk $disk -h ") + hybrid),
+                 shell("echo ',60M' | sfdisk -N 3 $disk"), at(1, 20, ext4), at(81, 20, ext4), zeroed(1, 33)});
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    ASSERT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), "gpt 1:1+20 2:31+60 3:91+60") << hybrid;
+  }
+}
+
+TEST(GptCopies, AreReplacedWithWhatStoodBesideThemUnlessItIsOlder) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n1M,20M\\n31M,20M\\n61M,20M"), shell("sgdisk -h 1:2:3 $disk"), at(1, 30, ext4),
+               at(41, 40, ext4), zeroed(1, 33), zeroed(diskSectors - 33, 33)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  ASSERT_TRUE(queueChosenPartitions(search.finds));
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "gpt 1:1+30 2:41+40");
+  EXPECT_EQ(outputOf("sfdisk -d -Y dos " + disk.path() + " | sed 1,/^$/d | tr -s ' ' | cut -d, -f1,2 | cut -d: -f2"),
+            " start= 1, size= 2047\n start= 2048, size= 61440\n");
 }
 
 TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {

@@ -4,6 +4,7 @@
 
 #include <cstdlib>
 #include <cstring>
+#include <map>
 #include <random>
 #include <set>
 
@@ -89,6 +90,7 @@ class History {
   std::vector<Partition> living;  // in the table or not
   std::uint64_t loaderSectors = 0;
   std::set<std::uint64_t> everStarts, swapFiles;
+  std::map<std::uint64_t, std::uint64_t> shortestLengths;  // of all partitions that ever began there
   bool isWhole = false, isGpt = false;
   bool keepsOldSignature = false;  // of a volume that had the disk to itself
   bool hasHalfATable = false;
@@ -231,6 +233,8 @@ class History {
     for (std::size_t i = 0; i < living.size(); ++i) {
       Partition& made = living[i];
       everStarts.insert(made.first);
+      std::uint64_t& shortest = shortestLengths.emplace(made.first, made.count).first->second;
+      shortest = std::min(shortest, made.count);
       const Kind& older = kinds[between(0, lastForeign)];
       if (chance(15) && older.smallest * MiB <= made.count) format(made, older);
       format(made, *made.kind);
@@ -429,7 +433,9 @@ void check(unsigned seed) {
     const auto hidesLength = [&](const ForeignVolume& one) { return one.start == partition.first && !one.tellsLength; };
     const auto noted = std::ranges::find_if(search.foreignVolumes, hidesLength);
     const bool isKnown = !isOlderGpt || noted == search.foreignVolumes.end();
-    return isKnown ? partition.count : std::min(noted->length, partition.count);
+    if (isKnown) return partition.count;
+    const auto older = history.shortestLengths.find(partition.first);
+    return std::min(noted->length, older == history.shortestLengths.end() ? partition.count : older->second);
   };
   for (const Partition& partition : history.living) {
     const auto entry = std::ranges::find(listed, partition.first, &ListedPartition::first);
