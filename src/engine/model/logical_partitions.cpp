@@ -60,12 +60,14 @@ const MbrTableHolder& firstTableOf(const MbrTableHolder& table) {
   return table.parent->isRootTable() ? table : firstTableOf(static_cast<const MbrTableHolder&>(*table.parent));
 }
 
-/// Entries count from their table. One that lost its type is still found by its place; before its table it can't be.
-void keepTypelessEntries(MbrTableHolder& table, std::uint64_t oldFirst) {
+/// Entries count from their table. One that lost its type is still found by its place, and garbage would turn into a
+/// partition at another. Before its table neither can be.
+void keepOtherEntries(MbrTableHolder& table, std::uint64_t oldFirst) {
   for (Entry& entry : table.getEntries()) {
-    if (!entry.lostItsType()) continue;
+    const bool isData = entry.raw.count.value() != 0 && !Fdisk::Format::isExtendedType(entry.raw.type);
+    if (entry.partition || !isData || entry.raw.start.value() == 0) continue;
     const std::uint64_t start = oldFirst + entry.raw.start.value();
-    if (start > table.first) {
+    if (start > table.first && start - table.first <= mbrLimit) {
       entry.raw.start = static_cast<std::uint32_t>(start - table.first);
     } else {
       entry = {};
@@ -77,11 +79,11 @@ void keepTypelessEntries(MbrTableHolder& table, std::uint64_t oldFirst) {
 void moveTable(MbrTableHolder& table, std::uint64_t sector) {
   Entry& own = *std::ranges::find_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
   auto& previous = static_cast<MbrTableHolder&>(*table.parent);
-  keepTypelessEntries(table, std::exchange(table.first, sector));
+  keepOtherEntries(table, std::exchange(table.first, sector));
   own.raw.start = static_cast<std::uint32_t>(own.partition->first - sector);
   table.unwritten = MbrTableHolder::Unwritten::newTable;
-  previous.getEntries()[table.entryIndex].raw.place(sector, endOf(*own.partition) - sector, firstTableOf(table).first,
-                                                    table.disk->geometry());
+  previous.getEntries()[table.entryIndex].raw.place(sector, table.endBeforeGarbage(endOf(*own.partition)) - sector,
+                                                    firstTableOf(table).first, table.disk->geometry());
   previous.markChanged();
 }
 
@@ -268,6 +270,7 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
   const std::uint64_t first = extended->table->first, oldEnd = first + extended->raw.count.value();
   const auto isInTheWay = [&](const Entry& entry) { return reachesInto(entry, oldEnd, end); };
   if (start <= first || (end > oldEnd && std::ranges::any_of(entries, isInTheWay))) return {};
+  if (extended->table->endBeforeGarbage(end) < end) return {};
   const LogicalSlot added = Chain(*extended).add(start, tableStart, length);
   if (added.table && end > oldEnd) {
     extended->raw.place(first, end - first, 0, root.disk->geometry());
@@ -300,8 +303,13 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
   }
   while (isEmpty() && table.extendedEntry()) {
     const std::unique_ptr<MbrTableHolder> second = std::move(table.extendedEntry()->table);
-    table.getEntries() = std::move(second->getEntries());
-    keepTypelessEntries(table, second->first);
+    keepOtherEntries(*second, std::exchange(second->first, table.first));
+    for (unsigned each = 0; each < noSlot; ++each) {
+      Entry &own = table.getEntries()[each], &further = second->getEntries()[each];
+      // Garbage stays in its sector.
+      if (further.isGarbage) further = {};
+      if (!own.isGarbage || !further.isFree()) own = std::move(further);
+    }
     for (Entry& entry : table.getEntries()) {
       if (entry.table) entry.table->parent = &table;
       if (!entry.partition) continue;

@@ -87,12 +87,9 @@ void readLogicalPartitions(stddisk& disk, MbrTableHolder& first, std::uint64_t c
     for (unsigned slot = 0; slot < 4; ++slot) {
       MbrTableHolder::Entry& entry = table->getEntries()[slot];
       const std::uint64_t start = entry.raw.start.value(), length = entry.raw.count.value();
-      if (!isUsed(entry.raw) || isExtendedType(entry.raw.type) || start == 0) continue;
-      // Old systems left garbage in the last two entries.
-      const bool isInside = read.sector + start + length <= first.first + count;
-      if (slot < 2 || isInside) {
-        entry.partition = makePartition<MbrPartitionHolder>(disk, read.sector + start, length, slot, *table);
-      }
+      entry.isGarbage = read.isGarbage(slot);
+      if (!isUsed(entry.raw) || isExtendedType(entry.raw.type) || start == 0 || entry.isGarbage) continue;
+      entry.partition = makePartition<MbrPartitionHolder>(disk, read.sector + start, length, slot, *table);
     }
   }
 }

@@ -161,15 +161,23 @@ void TablePartitionHolder::takeIdentity(const GptIdentity& identity) {
 }
 
 /// Fails when the partition would reach past the extended one.
-static Error resizeLogical(MbrTableHolder& table, std::uint64_t end) {
+static Error resizeLogical(const holder& partition, std::uint64_t end) {
+  auto& table = static_cast<MbrTableHolder&>(*partition.parent);
   auto& previous = static_cast<MbrTableHolder&>(*table.parent);
   const MbrTableHolder* first = &table;
   while (!first->parent->isRootTable()) first = static_cast<const MbrTableHolder*>(first->parent);
   const auto& extended = static_cast<const MbrTableHolder*>(first->parent)->getEntries()[first->entryIndex].raw;
   if (end > first->first + extended.count.value()) return Fdisk::tableError(ErrorCode::placeTaken);
   if (&table == first) return {};
-  // The entry that leads to a table covers its partition, too.
-  previous.getEntries()[table.entryIndex].raw.place(table.first, end - table.first, first->first,
+  // The entry that leads to a table covers its partitions, too. Linux finds those in the last two slots only there.
+  std::uint64_t linkEnd = end;
+  for (const MbrTableHolder::Entry& other : table.getEntries()) {
+    const std::uint64_t otherEnd = table.first + other.raw.start.value() + other.raw.count.value();
+    if (other.partition && other.partition.get() != &partition) linkEnd = std::max(linkEnd, otherEnd);
+  }
+  linkEnd = table.endBeforeGarbage(linkEnd);
+  if (partition.entryIndex >= 2 && linkEnd < end) return Fdisk::tableError(ErrorCode::placeTaken);
+  previous.getEntries()[table.entryIndex].raw.place(table.first, linkEnd - table.first, first->first,
                                                     table.disk->geometry());
   previous.markChanged();
   return {};
@@ -178,7 +186,7 @@ static Error resizeLogical(MbrTableHolder& table, std::uint64_t end) {
 Error TablePartitionHolder::relocate(std::uint64_t newFirst, std::uint64_t newCount, bool direct) {
   const std::uint64_t end = newFirst + newCount;
   if (MbrTableHolder* table = mbrOf(*this)) {
-    const Error error = table->isRootTable() ? Error() : resizeLogical(*table, end);
+    const Error error = table->isRootTable() ? Error() : resizeLogical(*this, end);
     if (error.failed()) return error;
     table->getEntries()[entryIndex].raw.place(newFirst, newCount, table->first, disk->geometry());
     table->markChanged();

@@ -18,6 +18,13 @@ std::optional<unsigned> MbrTableHolder::findTypelessEntry(std::uint64_t start) c
   return static_cast<unsigned>(found - entries_.begin());
 }
 
+std::uint64_t MbrTableHolder::endBeforeGarbage(std::uint64_t end) const {
+  for (const Entry& entry : entries_) {
+    if (entry.isGarbage) end = std::min(end, first + entry.raw.start.value() + entry.raw.count.value() - 1);
+  }
+  return end;
+}
+
 MbrTableHolder::Entry* MbrTableHolder::extendedEntry() {
   const auto found = std::ranges::find_if(entries_, [](const Entry& entry) { return entry.table != nullptr; });
   return found == entries_.end() ? nullptr : &*found;
@@ -59,6 +66,7 @@ std::unique_ptr<holder> MbrTableHolder::clone(stddisk* toDisk, holder* toParent)
     Entry& to = copy->entries_[slot];
     to.raw = from.raw;
     to.state = from.state;
+    to.isGarbage = from.isGarbage;
     if (from.partition) to.partition = from.partition->clone(toDisk, copy.get());
     if (from.table) to.table.reset(static_cast<MbrTableHolder*>(from.table->clone(toDisk, copy.get()).release()));
   }

@@ -16,10 +16,11 @@ class MbrTableHolder : public holder {
     std::uint32_t state = 0;                // the hidden value; 0: visible
     std::unique_ptr<holder> partition;      // what a data entry describes
     std::unique_ptr<MbrTableHolder> table;  // where an entry of an extended type leads
+    bool isGarbage = false;                 // of an old system; stays, and must never turn into a partition
 
     /// Sticks that start an installation may name it by an entry of type 0 from sector 0 on, which Linux sees as well.
     bool isFree() const { return !partition && !table && raw.isFree() && raw.count.value() == 0; }
-    bool lostItsType() const { return !partition && !table && raw.lostItsType(); }
+    bool lostItsType() const { return !partition && !table && !isGarbage && raw.lostItsType(); }
   };
 
   MbrTableHolder(stddisk* disk, std::uint64_t tableSector, std::uint32_t entryIndex, MbrTableHolder* parent);
@@ -33,6 +34,9 @@ class MbrTableHolder : public holder {
 
   /// The entry that lost its type and describes what begins at this sector of the disk.
   std::optional<unsigned> findTypelessEntry(std::uint64_t start) const;
+
+  /// How far the link to this table may reach, at most to `end`: Linux takes garbage for a partition that it covers.
+  std::uint64_t endBeforeGarbage(std::uint64_t end) const;
 
   /// The type of the entry that leads here; 0 for the MBR.
   std::uint8_t getTypeByte() const override;

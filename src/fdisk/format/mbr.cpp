@@ -129,17 +129,25 @@ unsigned ExtendedTable::linkSlot() const {
   return static_cast<unsigned>(link - table.entries.begin());
 }
 
+bool ExtendedTable::isGarbage(unsigned slot) const {
+  const MbrEntry& entry = table.entries[slot];
+  const bool isData = entry.count.value() != 0 && !isExtendedType(entry.type);
+  return slot >= 2 && isData && sector + entry.start.value() + entry.count.value() > end;
+}
+
 std::vector<ExtendedTable> readExtendedTables(SimpleDisk& disk, std::uint64_t first, std::uint64_t count) {
   std::vector<ExtendedTable> tables;
   std::set<std::uint64_t> seen;
+  std::uint64_t end = first + count;
   for (std::uint64_t sector = first; tables.size() < maxExtendedTables;) {
     if (sector - first >= count || sector > disk.lastSector() || !seen.insert(sector).second) break;
-    ExtendedTable next{sector, {}};
+    ExtendedTable next{sector, {}, end};
     if (readTable(disk, sector, next.table).failed() || !next.table.isSigned()) break;
     tables.push_back(next);
     const unsigned slot = next.linkSlot();
     if (slot == next.table.entries.size()) break;
     sector = first + next.table.entries[slot].start.value();
+    end = std::min(sector + next.table.entries[slot].count.value(), first + count);
   }
   return tables;
 }

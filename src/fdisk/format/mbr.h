@@ -124,9 +124,12 @@ inline constexpr std::size_t maxExtendedTables = 1024;
 struct ExtendedTable {
   std::uint64_t sector;
   MbrSector table;
+  std::uint64_t end = 0;  // of what the link to it covers in the extended partition
 
   /// The slot that leads on: the first link. 4 at the end of the chain.
   unsigned linkSlot() const;
+  /// Old systems left garbage in the last two slots. Linux takes for it whatever reaches out of the link.
+  bool isGarbage(unsigned slot) const;
 };
 
 /// The tables of an extended partition in the order of their links, which is that of the partitions' numbers. A chain

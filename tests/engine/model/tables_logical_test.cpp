@@ -1,7 +1,13 @@
 // Logical partitions that come back to chains in every state that partitioning programs leave behind.
 #include <gmock/gmock.h>
 
+#include <cstring>
+
+#include "engine/model/logical_partitions.h"
+#include "engine/model/partition_holder.h"
+#include "engine/model/table_io.h"
 #include "engine/model/tables_support.h"
+#include "fdisk/format/mbr.h"
 
 namespace {
 
@@ -175,4 +181,79 @@ TEST(LogicalPartitionsTogether, TablesGiveWayToWhatTheyWerePutOver) {
   }
   disk.read();
   EXPECT_EQ(disk.partitions(), whole);
+}
+
+TEST(LogicalPartitionsTogether, OnlyWhatLinuxTakesForAPartitionIsOneInTheLastSlots) {
+  using Fdisk::Format::MbrEntry;
+  struct Case {
+    const char* what;
+    std::uint32_t table, first, count;  // of the third entry in that table
+    std::function<bool(TableDisk&)> change;
+    const char *before, *after;  // the logical partitions' numbers and starts
+  };
+  const auto removeFirst = [](TableDisk& disk) { return disk.remove(10240).ok(); };
+  const auto resizeSecond = [](std::uint64_t count) {
+    return [=](TableDisk& disk) {
+      return static_cast<TablePartitionHolder*>(disk.find(20480))->relocate(20480, count, true).ok();
+    };
+  };
+  const char* before = "5 10240 6 20480 7 30720\n";
+  const Case garbage[] = {
+      {"outside, its table's partition goes into the first table", 18432, 89000, 1000, removeFirst, before,
+       "5 20480 6 30720\n"},
+      {"behind the link, its table's partition goes into the first table", 18432, 50000, 9000, removeFirst, before,
+       "5 20480 6 30720\n"},
+      {"in the first table, which takes over the second one's partition", 8192, 90000, 9000, removeFirst, before,
+       "5 20480 6 30720\n"},
+      {"behind the link, which would cover it", 18432, 28000, 1000, resizeSecond(9000), before, before},
+      {"behind the link, its table moves", 18432, 40000, 1000,
+       [](TableDisk& disk) { return moveTableOf(*disk.find(20480), 19000) && finishTableChange(disk.disk, true).ok(); },
+       before, before},
+      {"outside, the extended partition would cover it", 8192, 90000, 1000,
+       [](TableDisk& disk) { return !disk.create(98304, 96256, 2048); }, before, before},
+      {"a partition, which the link goes on covering", 18432, 26000, 1000, resizeSecond(4096),
+       "5 10240 6 20480 7 26000 8 30720\n", "5 10240 6 20480 7 26000 8 30720\n"},
+  };
+  for (const Case& c : garbage) {
+    SCOPED_TRACE(c.what);
+    DiskImage image(131072);
+    image.sfdisk(three);
+    const auto entriesAt = [&](std::uint64_t sector) {
+      std::array<MbrEntry, 4> entries;
+      std::memcpy(&entries, image.sector(sector).data() + offsetof(Fdisk::Format::MbrSector, entries), sizeof entries);
+      return entries;
+    };
+    std::vector<std::byte> table = image.sector(c.table);
+    std::array<MbrEntry, 4> entries = entriesAt(c.table);
+    entries[0].count = 2048;  // the link reaches further
+    entries[2].type = 0x77;
+    entries[2].start = c.first - c.table;
+    entries[2].count = c.count;
+    std::memcpy(table.data() + offsetof(Fdisk::Format::MbrSector, entries), &entries, sizeof entries);
+    image.setSector(c.table, table);
+
+    const auto shown = [&] { return outputOf("partx -go NR,START --nr 5: " + image.path() + " | xargs"); };
+    TableDisk disk(image);
+    const auto inModel = [&] {
+      std::string text;
+      for (const ListedPartition& partition : disk.partitions()) {
+        if (partition.number < 5) continue;
+        text += (text.empty() ? "" : " ") + std::to_string(partition.number) + " " + std::to_string(partition.first);
+      }
+      return text + "\n";
+    };
+    EXPECT_EQ(shown(), c.before);
+    EXPECT_EQ(inModel(), c.before);
+    image.forgetWrites();
+    EXPECT_TRUE(c.change(disk));
+    EXPECT_EQ(shown(), c.after);
+    EXPECT_EQ(inModel(), c.after);
+    EXPECT_EQ(std::memcmp(&entriesAt(c.table)[2], &entries[2], sizeof(MbrEntry)), 0);
+    disk.read();
+    EXPECT_EQ(inModel(), c.after);
+    for (std::size_t writes = image.writes().size(); writes-- > 1;) {
+      image.cutAfter(writes);
+      EXPECT_THAT(shown(), testing::AnyOf(c.before, c.after)) << "cut after " << writes;
+    }
+  }
 }

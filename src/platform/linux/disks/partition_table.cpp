@@ -48,13 +48,13 @@ void addGpt(const Fdisk::Format::Gpt& table, List& list) {
 }
 
 void addLogical(Fdisk::SimpleDisk& disk, const MbrEntry& extended, List& list) {
-  const std::uint64_t first = extended.start.value(), end = first + extended.count.value();
-  for (const ExtendedTable& table : Fdisk::Format::readExtendedTables(disk, first, extended.count.value())) {
+  for (const ExtendedTable& table :
+       Fdisk::Format::readExtendedTables(disk, extended.start.value(), extended.count.value())) {
     for (unsigned slot = 0; slot < table.table.entries.size(); ++slot) {
+      if (table.isGarbage(slot)) continue;
       const MbrEntry& entry = table.table.entries[slot];
       const std::uint64_t start = table.sector + entry.start.value(), count = entry.count.value();
-      // The last two entries may hold garbage.
-      const bool isUsed = entry.type != 0 && start != table.sector && count != 0 && (slot < 2 || start + count <= end);
+      const bool isUsed = entry.type != 0 && start != table.sector && count != 0;
       const bool isData = isUsed && !Fdisk::Format::isExtendedType(entry.type);
       if (isData) list.add({{list.nextLogical, start, count}});
       list.nextLogical += isData || (slot < 2 && entry.lostItsType());
