@@ -48,7 +48,11 @@ static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const V
   const auto isPossible = [&](std::uint64_t length) {
     return length >= needed && start + length <= std::min(farthestEnd, nextOccupied);
   };
-  if (found.oldTable && isPossible(found.oldTable->length)) return found.oldTable->length;
+  if (found.oldTable && isPossible(found.oldTable->length)) {
+    // An older MBR knows of no GPT.
+    const bool hitsGptCopy = layout.gpt() && start + needed <= areaEnd && start + found.oldTable->length > areaEnd;
+    if (!hitsGptCopy) return found.oldTable->length;
+  }
   const GptSlot* oldEntry = isGptRefuted(disk) ? nullptr : findOldEntry(disk, start);
   if (oldEntry && isPossible(oldEntry->last + 1 - start)) return oldEntry->last + 1 - start;
   if (volume.type == FSType::ntfs || volume.type == FSType::exFat) return needed;
