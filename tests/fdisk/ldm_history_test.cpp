@@ -705,6 +705,21 @@ TEST_F(GroupWithAPast, ReadsNothingOfAMemberThatDisksWhichWereUsedApartKnowAsOld
   EXPECT_TRUE(isThere(volume));
 }
 
+TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  for (const std::uint32_t id : {1, 2}) {
+    for (const std::uint32_t other : {1, 2, 3}) disks.take(other);
+    disks.putBack(id);
+    make(LdmVolType::Simple, 100, {id});  // alone, none of them can write the volume
+  }
+  for (const std::uint32_t id : {1, 3}) disks.putBack(id);
+  EXPECT_TRUE(isThere(volume));
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::FailedRedundancy);
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

@@ -58,6 +58,9 @@ struct DiskPast {
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
   /// place.
   std::set<std::uint64_t> lostPieces;
+  /// Pieces on this disk that nobody can have written while it was used apart, for too much of their volume was
+  /// missing.
+  std::set<std::uint64_t> unwrittenPieces;
   /// Pieces on other disks that the group calls good, and that may be older than what this one has.
   std::set<std::uint64_t> contestedPieces;
 

@@ -152,11 +152,27 @@ Common::Error LdmDiskGroup::checkChangeable() const {
 
 namespace {
 
+/// Of a disk that was used apart: the last store before that, if another disk was away since then. Else the newest.
+std::uint64_t lastStoreWithGroup(const LdmDiskGroup& group, const LdmDisk& disk) {
+  const auto numberOf = [&](const LdmDisk& each) {
+    const auto* record = group.records.fieldsOf<DiskFields>(each.diskRid);
+    return record ? record->LogId : 0;
+  };
+  for (const LdmDisk& other : group.disks) {
+    const bool wasOnlyAway = other.lastStore != 0 && !other.past.isOfOtherTime && !other.past.mayBeNewest;
+    if (wasOnlyAway && numberOf(other) == numberOf(disk)) return other.lastStore;
+  }
+  return group.dbTimestamp;
+}
+
 /// The last store that a piece took part in. One that can't tell may be the newest, and so may a missing one.
 std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& piece, bool isOfOneTime) {
   const LdmDisk* disk = group.findDiskByRid(piece.as<SubdiskFields>()->DiskRID);
   const bool isStalled = disk && disk->diskType == LdmDiskType::Stalled;
   if (group.records.waitsForData(piece) || group.isContested(piece.rid)) return 0;
+  if (isStalled && disk->past.unwrittenPieces.contains(piece.rid) && !isOfOneTime) {
+    return lastStoreWithGroup(group, *disk);
+  }
   if (!isStalled || (disk->past.mayBeNewest && !isOfOneTime)) return group.dbTimestamp;
   const bool isOlder = disk->past.isOfOtherTime && !isOfOneTime;
   return isOlder || disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;

@@ -297,6 +297,43 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Database& datab
   }
 }
 
+/// Whether the disk's own database has a whole copy of the volume, or all columns but one, on disks that were there
+/// after this store.
+static bool hadSourceSince(const Records& own, const Vblk& volume, std::uint64_t store) {
+  return std::ranges::any_of(own.childrenOf(volume), [&](const Vblk* plex) {
+    std::set<std::uint64_t> missing;
+    for (const Vblk* piece : own.childrenOf(*plex)) {
+      const auto& subdisk = *piece->as<SubdiskFields>();
+      const auto* disk = own.fieldsOf<DiskFields>(subdisk.DiskRID);
+      if (own.waitsForData(*piece) || (disk && disk->LogId <= store)) missing.insert(subdisk.PlexIdx);
+    }
+    return missing.size() <= (plex->as<PlexFields>()->Layout == PlexFields::raid ? 1 : 0);
+  });
+}
+
+/// Since this store, which the disk took part in with its group.
+static void noteUnwrittenPieces(const LdmDiskGroup& group, const Database& own, std::uint64_t store, DiskPast& past) {
+  const Vblk& ownRecord = *own.ownDisk();
+  const std::uint64_t ownStore = ownRecord.as<DiskFields>()->LogId;
+  const auto tookPart = [&](const Vblk& record) {
+    const auto* other = record.as<DiskFields>();
+    return other && record.rid != ownRecord.rid && other->LogId == store;
+  };
+  // Others than our own stores don't tell which disks were there, and a copy of the disk may not know this one.
+  if (ownStore <= store || own.vmdb.committedLogId.value() != ownStore || std::ranges::none_of(own.records, tookPart)) {
+    return;
+  }
+  for (const Vblk& volume : own.records) {
+    const auto* fields = volume.as<VolumeFields>();
+    const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
+    if (!known || !isRedundant(group, *known) || !isUnchanged(group, own.records, volume, *known)) continue;
+    if (hadSourceSince(own.records, volume, store)) continue;
+    for (const Vblk* piece : piecesOf(own.records, volume)) {
+      if (piece->as<SubdiskFields>()->DiskRID == ownRecord.rid) past.unwrittenPieces.insert(piece->rid);
+    }
+  }
+}
+
 DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group) {
   DiskPast past;
   const Vblk* ownRecord = own.ownDisk();
@@ -321,7 +358,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const SubdiskFields* there = findPiece(own.records, *ownRecord, group.records, *piece);
     if (!there || there->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
-  if (disk.diskRid != 0 && past.mayBeNewest) noteContestedPieces(group, own, asKnown.LogId, past);
+  if (disk.diskRid != 0 && past.mayBeNewest) {
+    noteContestedPieces(group, own, asKnown.LogId, past);
+    noteUnwrittenPieces(group, own, asKnown.LogId, past);
+  }
   const auto isKept = [&](const Vblk* piece) {
     const auto& place = *piece->as<SubdiskFields>();
     if (place.DiskRID != ownRecord->rid) return true;
