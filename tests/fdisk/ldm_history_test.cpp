@@ -783,6 +783,19 @@ TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
   }
 }
 
+TEST_F(GroupWithAPast, PutsNothingOverAVolumeThatADiskHasTogetherWithTheCopyOfAnother) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  for (const std::uint32_t id : {1, 3}) disks.take(id);
+  make(LdmVolType::Striped, 512, {2, copy});
+  for (const std::uint32_t id : {2u, copy}) disks.take(id);
+  for (const std::uint32_t id : {1, 3}) disks.putBack(id);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
+  for (const std::uint32_t id : {2u, copy}) disks.putBack(id);
+  EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
+}
+
 TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

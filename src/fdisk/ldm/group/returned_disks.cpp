@@ -79,13 +79,13 @@ std::vector<const Vblk*> piecesOf(const Records& records, const Vblk& volume) {
   return pieces;
 }
 
-/// How many of these pieces are on disks that are up to date.
+/// How many of these pieces are on disks that are up to date. Where a copy of one is there, it may be the copy that has
+/// the piece.
 std::ptrdiff_t countOnMembers(const LdmDiskGroup& group, const Records& own, const std::vector<const Vblk*>& pieces) {
   return std::ranges::count_if(pieces, [&](const Vblk* piece) {
     const auto* record = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-    return record && std::ranges::any_of(group.disks, [&](const LdmDisk& disk) {
-             return disk.diskType == LdmDiskType::Dynamic && disk.diskGuid == record->DiskGuid.text;
-           });
+    if (!record || std::ranges::count(group.disks, record->DiskGuid.text, &LdmDisk::diskGuid) != 1) return false;
+    return std::ranges::find(group.disks, record->DiskGuid.text, &LdmDisk::diskGuid)->diskType == LdmDiskType::Dynamic;
   });
 }
 
