@@ -747,6 +747,8 @@ void History::checkBrought(const PSPortion& portion) {
       return;
     }
   }
+  // A cut may have come before anybody wrote it.
+  if (std::ranges::all_of(data, [](std::byte byte) { return byte == std::byte{}; })) return;
   throw Failure{"mixed data", "a volume that came back reads " + describe(data)};
 }
 
