@@ -168,21 +168,40 @@ bool hidesDatabase(const Gpt& gpt, Medium& medium) {
   return false;
 }
 
+/// Whether a volume ends with its entry, and not before.
+bool isBorneOut(const Gpt& gpt, Medium& medium) {
+  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
+    const GptEntry entry = gpt.entry(slot);
+    if (entry.isFree() || entry.first.value() > entry.last.value() || entry.last.value() > medium.lastSector())
+      continue;
+    PartitionParameters volume;
+    volume.drive = &medium;
+    volume.sectorSize = medium.sectorSize();
+    volume.start = entry.first.value();
+    volume.size = entry.last.value() + 1 - volume.start;
+    volume.candidates = resizer::allTypes;
+    if (resizer::ProbePartition(volume).failed() || volume.type == resizer::FSType::none) continue;
+    const std::uint64_t roundedOff = (1 << 20) / medium.sectorSize();
+    if (volume.fileSystemSize <= volume.size && volume.size - volume.fileSystemSize < roundedOff) return true;
+  }
+  return false;
+}
+
 /// Whether the disk may have got the image of a smaller one since this copy was written. A hybrid MBR doesn't name the
 /// end of its GPT either, but its partitions.
-bool isDoubtful(const Gpt& gpt, const MbrSector& sector) {
+bool isDoubtful(const Gpt& gpt, const MbrSector& sector, Medium& medium) {
   const bool namesNoPlace = std::ranges::any_of(sector.entries, [](const MbrEntry& entry) {
     return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
   });
-  return gpt.isAssumed() && (namesNoPlace || gpt.isRefutedBy(sector));
+  return gpt.isAssumed() && (namesNoPlace || (gpt.isRefutedBy(sector) && !isBorneOut(gpt, medium)));
 }
 
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
 /// database, too.
 bool isNamedDynamic(const Gpt& gpt, const MbrSector& sector, stddisk& disk) {
   if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
-  if (!isDoubtful(gpt, sector)) return true;
   Medium medium(disk);
+  if (!isDoubtful(gpt, sector, medium)) return true;
   using Fdisk::Ldm::LdmDiskType;
   return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
          hidesDatabase(gpt, medium);
@@ -219,15 +238,17 @@ Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
 
 /// A computer may start by entries beside the one for the GPT, or want that one to be active.
 void keepStartingEntries(MbrTableHolder& table, const MbrSector& sector) {
-  // Without a sound one for the GPT, a system shows no partitions.
-  const auto isProtective = [](const MbrEntry& e) {
-    return e.type == MbrEntry::protectiveType && e.start.value() == 1 && e.count.value() != 0;
-  };
-  if (!hasOnlyEntries(sector) || std::ranges::none_of(sector.entries, isProtective)) return;
   const auto startsOthers = [](const MbrEntry& e) { return isUsed(e) && e.type != MbrEntry::protectiveType; };
   const auto isActive = [](const MbrEntry& e) { return e.status == 0x80; };
   if (std::ranges::any_of(sector.entries, startsOthers)) return takeEntries(table, sector);
   if (std::ranges::any_of(sector.entries, isActive)) table.getEntries()[0].raw.status = 0x80;
+}
+
+/// Whether a system that looks at sector 0 goes on to a GPT.
+bool leadsToGpt(const MbrSector& sector) {
+  return hasOnlyEntries(sector) && std::ranges::any_of(sector.entries, [](const MbrEntry& e) {
+           return e.type == MbrEntry::protectiveType && e.start.value() == 1 && e.count.value() != 0;
+         });
 }
 
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
@@ -239,15 +260,16 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
+    if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
     layout = makeLayout(becomesGpt ? layoutGpt : layoutMbr, disk);
+    if (wasGpt && layout.gpt() && leadsToGpt(sector)) keepStartingEntries(*layout.mbrTable, sector);
   }
-  if (wasGpt && layout.gpt()) keepStartingEntries(*layout.mbrTable, sector);
   layout.mbrTable->notesHiddenTypes = canNoteHiddenTypes(sector);
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
-  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector))));
+  layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
   layout.state.namesGpt = wasGpt;
   return layout;
 }

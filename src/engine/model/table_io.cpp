@@ -141,7 +141,7 @@ static bool followInHybridMbr(MbrTableHolder& mbr, const Gpt& before, const std:
 /// partition ends where the GPT has it end, or goes. Answers whether one has changed.
 static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::vector<GptSlot>& slots) {
   const auto isBeside = [](const MbrTableHolder::Entry& entry) {
-    return entry.raw.type != 0 && entry.raw.type != MbrEntry::protectiveType;
+    return entry.raw.type != 0 && entry.raw.type != MbrEntry::protectiveType && entry.raw.count.value() != 0;
   };
   const auto isBack = [&](const GptSlot& slot) {
     const GptEntry was = before.entry(static_cast<std::uint32_t>(&slot - slots.data()));

@@ -196,6 +196,7 @@ bool Gpt::isRefutedBy(const MbrSector& hybrid) const {
   bool crosses = false;
   for (const MbrEntry& entry : hybrid.entries) {
     if (entry.type == 0 || entry.type == MbrEntry::protectiveType || entry.isLink()) continue;
+    if (entry.count.value() == 0) continue;
     const std::uint64_t first = entry.start.value(), last = first + entry.count.value() - 1;
     for (std::uint32_t slot = 0; slot < slots(); ++slot) {
       const GptEntry own = this->entry(slot);

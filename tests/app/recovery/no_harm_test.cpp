@@ -1016,14 +1016,18 @@ TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
 }
 
 TEST(GptCopies, CountWhereAHybridMbrHasNotFollowedEachChange) {
-  for (const char* hybrid : {"1:3", "3"}) {
+  const std::pair<std::string, std::string> cases[] = {
+      {"sgdisk -h 1:3 $disk; echo ',60M' | sfdisk -N 3 $disk", "gpt 1:1+20 2:31+60 3:91+60"},
+      {"sgdisk -h 3 $disk; echo ',60M' | sfdisk -N 3 $disk", "gpt 1:1+20 2:31+60 3:91+60"},
+      {"sgdisk -h 3 $disk; sfdisk --delete $disk 3; echo '95M,20M' | sfdisk -a $disk", "gpt 1:1+20 2:31+60 3:95+20"}};
+  for (const auto& [change, after] : cases) {
     DiskImage disk(diskSectors);
-    build(disk, {table("label: gpt\\n1M,20M\\n31M,60M\\n91M,20M"), shell(std::string("sgdisk $disk -h ") + hybrid),
-                 shell("echo ',60M' | sfdisk -N 3 $disk"), at(1, 20, ext4), at(81, 20, ext4), zeroed(1, 33)});
+    build(disk, {table("label: gpt\\n1M,20M\\n31M,60M\\n91M,20M"), shell(change), at(1, 20, ext4), at(81, 20, ext4),
+                 zeroed(1, 33)});
     SearchedDisk search(disk.path(), undelete_class::quick);
     ASSERT_TRUE(queueChosenPartitions(search.finds));
     EXPECT_EQ(search.commit(), "");
-    EXPECT_EQ(describeTable(disk), "gpt 1:1+20 2:31+60 3:91+60") << hybrid;
+    EXPECT_EQ(describeTable(disk), after);
   }
 }
 
