@@ -705,6 +705,24 @@ TEST_F(GroupWithAPast, ReadsNothingOfAMemberThatDisksWhichWereUsedApartKnowAsOld
   EXPECT_TRUE(isThere(volume));
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatWasGivenUpElsewhereForAnOldOne) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {3});  // the first half counts as old from here on
+  disks.take(2);
+  disks.putBack(1);
+  giveUpHalf(mirror);
+  for (const std::uint32_t id : {1, 3}) disks.take(id);
+  disks.putBack(2);
+  make(LdmVolType::Simple, 100, {2});
+  EXPECT_TRUE(isThere(mirror));
+  disks.putBack(3);
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

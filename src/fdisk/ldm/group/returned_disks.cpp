@@ -273,8 +273,11 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Database& datab
     if (!known || !isRedundant(group, *known)) continue;
     std::set<std::uint64_t> written;
     const std::vector<const Vblk*> pieces = piecesOf(own, volume), knownPieces = piecesOf(group.records, *known);
+    // The half that was kept of a mirror counts, though it waited for a copy of another.
+    const bool isKeptHalf = own.childrenOf(volume).size() == 1 && hasMirrors(group.volumeTypeOf(*known));
     for (const Vblk* piece : pieces) {
-      if (!own.waitsForData(*piece)) written.insert(piece->rid);
+      const bool hasData = isKeptHalf ? !own.lacksData(*own.parentOf(*piece)) : !own.waitsForData(*piece);
+      if (hasData) written.insert(piece->rid);
     }
     // Another piece may have got the number of one that was given up.
     const auto isWritten = [&](const Vblk* piece) {
