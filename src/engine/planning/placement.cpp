@@ -50,7 +50,8 @@ static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const V
   };
   if (found.oldTable && isPossible(found.oldTable->length)) {
     // An older MBR knows of no GPT.
-    const bool hitsGptCopy = layout.gpt() && start + needed <= areaEnd && start + found.oldTable->length > areaEnd;
+    const bool hitsGptCopy =
+        getStyleToBe(disk) == layoutGpt && start + needed <= areaEnd && start + found.oldTable->length > areaEnd;
     if (!hitsGptCopy) return found.oldTable->length;
   }
   const GptSlot* oldEntry = isGptRefuted(disk) ? nullptr : findOldEntry(disk, start);
