@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstring>
 #include <thread>
 
 #include "app/recovery/doubts.h"
@@ -11,13 +10,8 @@
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/model/stddisk.h"
-#include "engine/planning/placement.h"
-#include "fdisk/buffer.h"
-#include "fdisk/gpt_types.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
-#include "resizer/fs_type.h"
-#include "resizer/ntfs/layout.h"
 #include "resizer/recognition.h"
 #include "texts/left_out.h"
 
@@ -283,71 +277,24 @@ bool undelete_class::isCopy(const FoundPartition& found) const {
   });
 }
 
-/// Whether an NTFS ends where it should, with the copy of its boot sector.
-static bool hasItsEnd(stddisk& disk, const FoundPartition& found) {
-  using resizer::Ntfs::BootSector;
-  Fdisk::AlignedBuffer first(disk.sectorSize()), last(disk.sectorSize());
-  if (disk.io(IoOp::Read, found.start, first.data(), 1).failed()) return false;
-  if (disk.io(IoOp::Read, found.volumeEnd() - 1, last.data(), 1).failed()) return false;
-  constexpr std::size_t from = offsetof(BootSector, sectorCount), to = offsetof(BootSector, code);
-  return std::memcmp(first.data() + from, last.data() + from, to - from) == 0;
-}
-
-/// The data partition of a lost dynamic disk that holds the sector.
-static const GptSlot* findDynamicData(const stddisk& disk, std::uint64_t sector) {
-  const GptTableHolder* gpt = disk.getLayout(layoutAsRead).gpt();
-  if (!gpt) return nullptr;
-  const auto found = std::ranges::find_if(gpt->table->slots, [&](const GptSlot& slot) {
-    return slot.type == Fdisk::GptType::ldmData && sector >= slot.first && sector <= slot.last;
-  });
-  return found == gpt->table->slots.end() ? nullptr : &*found;
-}
-
-/// Where no database tells, only the volume itself does.
-static bool seemsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& found) {
-  const bool lacksEnd = found.details->fileSystem == resizer::FSType::ntfs && !hasItsEnd(disk, found);
-  if (const GptSlot* data = findDynamicData(disk, found.start)) {
-    // A newer partition would hardly begin there.
-    const bool beginsWithData = found.start == data->first && !isUsualStart(found.start, disk.sectorSize());
-    return disk.getLayout(layoutAsRead).state.lostDatabase &&
-           (lacksEnd || (beginsWithData && found.volumeEnd() > data->last + 1));
-  }
-  // Its GPT may be gone, too, since other volumes of the disk came back. Windows lays them out from that sector on.
-  constexpr std::uint64_t firstBehindGpt = 34, mebibyte = 2048;
-  return lacksEnd && found.start > mebibyte && (found.start - firstBehindGpt) % mebibyte == 0;
-}
-
-/// Whether the other volume has written over the end of one, which is no piece then.
-static bool isOverEnd(const stddisk& disk, const FoundPartition& other, std::uint64_t start, std::uint64_t last) {
-  return other.disk == disk.getNumber() && last >= other.start && last < other.volumeEnd() &&
-         findDynamicData(disk, start) == findDynamicData(disk, other.start);
-}
-
 /// The first piece of a spanned or striped volume begins like all of it. As a partition it would lie over its
 /// neighbours.
-static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& found,
-                                       const std::vector<FoundPartition>& finds, resizer::ForeignNotes& notes) {
-  const std::string kind = Common::toUtf8(catalogueTexts[Text::kindDynamicVolume]);
+static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& found, resizer::ForeignNotes& notes) {
   const std::uint64_t slack = (1 << 20) / disk.sectorSize();  // a file system ends with its last whole cluster
   for (const Fdisk::Ldm::VolumePiece& piece : Fdisk::Ldm::findVolumePieces(disk)) {
     if (piece.start != found.start || piece.volumeSize - found.volumeLength > slack) continue;
-    notes.volumes.push_back(
-        {piece.start, std::min(piece.count, disk.lastSector() + 1 - piece.start), piece.start, kind});
+    notes.volumes.push_back({piece.start, std::min(piece.count, disk.lastSector() + 1 - piece.start), piece.start,
+                             Common::toUtf8(catalogueTexts[Text::kindDynamicVolume])});
     return true;
   }
-  const std::uint64_t last = found.volumeEnd() - 1;
-  const auto isOver = [&](const FoundPartition& other) { return isOverEnd(disk, other, found.start, last); };
-  if (!seemsPieceOfDynamicVolume(disk, found) || std::ranges::any_of(finds, isOver)) return false;
-  // Its length isn't known. Like an encrypted volume, it reaches to the next find at the most.
-  notes.volumes.push_back({.start = found.start, .signature = last, .kind = kind, .isEncrypted = true});
-  return true;
+  return false;
 }
 
 void undelete_class::probe(Candidate candidate) {
   const std::uint64_t place = candidate.place;
   stddisk* disk = selectDisk(regions[region_].disk);
   const std::optional<FoundPartition> found = disk ? probePlace(*disk, regions[region_], place) : std::nullopt;
-  if (!found || isCopy(*found) || noteAsPieceOfDynamicVolume(*disk, *found, finds, *state_.notes)) return;
+  if (!found || isCopy(*found) || noteAsPieceOfDynamicVolume(*disk, *found, *state_.notes)) return;
   const auto isSame = [&](const FoundPartition& other) {
     return other.disk == found->disk && other.isSameVolume(*found);
   };
@@ -367,16 +314,6 @@ void undelete_class::probe(Candidate candidate) {
     if (isSame(other)) add(*disk, other);
   }
   std::erase_if(closeLook_.met, isSame);
-  std::vector<std::uint64_t> overwritten;
-  std::erase_if(state_.notes->volumes, [&](const resizer::ForeignNotes::Volume& note) {
-    const bool seemedPiece = note.length == 0 && note.kind == Common::toUtf8(catalogueTexts[Text::kindDynamicVolume]);
-    if (!seemedPiece || !isOverEnd(*disk, *found, note.start, note.signature)) return false;
-    overwritten.push_back(note.start);
-    return true;
-  });
-  for (const std::uint64_t start : overwritten) {
-    if (const auto older = probePlace(*disk, regions[region_], start)) add(*disk, *older);
-  }
 }
 
 void undelete_class::add(stddisk& disk, const FoundPartition& found) {

@@ -116,23 +116,6 @@ void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
   if (inFront && !inFront->partition && std::ranges::any_of(gpt.disk->lostVolumes, beginsThere)) *inFront = {};
 }
 
-/// A dynamic disk without its database would hide all that lies on it. It becomes a basic one with the first of its
-/// volumes that comes back, or that could.
-void dropDynamicEntries(GptTableHolder& gpt, const Place& added) {
-  std::vector<GptSlot>& slots = gpt.table->slots;
-  const auto holdsVolume = [&](const GptSlot& slot) {
-    const auto isHere = [&](const LostVolume& volume) {
-      return volume.standing == LostVolume::certain && volume.first >= slot.first && volume.first <= slot.last;
-    };
-    return slot.type == Fdisk::GptType::ldmData && ((added.start <= slot.last && added.last() >= slot.first) ||
-                                                    std::ranges::any_of(gpt.disk->lostVolumes, isHere));
-  };
-  if (!gpt.disk->getLayout(0).state.lostDatabase || std::ranges::none_of(slots, holdsVolume)) return;
-  for (GptSlot& slot : slots) {
-    if (slot.type == Fdisk::GptType::ldmData || slot.type == Fdisk::GptType::ldmMetadata) slot = {};
-  }
-}
-
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
                    Error& reason, std::optional<std::uint32_t> wantedSlot = {}) {
   GptTable& table = *gpt.table;
@@ -161,7 +144,6 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   }
   reason = Fdisk::tableError(ErrorCode::gptTableFull);
   if (slot == table.slots.size()) return nullptr;
-  dropDynamicEntries(gpt, place);
   for (GptSlot& other : table.slots) {
     if (!isOverlapped(other)) continue;
     const bool isProvedWrong = other.first != place.start && !isDoubted(*gpt.disk, place.start);
@@ -281,13 +263,10 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
 }  // namespace
 
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
-  const DiskLayout& layout = disk.getLayout(0);
-  const GptTableHolder* gpt = layout.gpt();
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
   if (!gpt) return nullptr;
   const auto found = std::ranges::find_if(gpt->table->slots, [&](const GptSlot& slot) {
-    // That of a dynamic disk says nothing of the volumes in it.
-    const bool isOfVolumes = layout.state.lostDatabase && slot.type == Fdisk::GptType::ldmData;
-    return slot.inUse && !slot.partition && slot.first == start && slot.last >= start && !isOfVolumes;
+    return slot.inUse && !slot.partition && slot.first == start && slot.last >= start;
   });
   return found == gpt->table->slots.end() ? nullptr : &*found;
 }

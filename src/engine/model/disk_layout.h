@@ -36,10 +36,9 @@ struct LayoutState {
   bool changed = false;  // differs from what the disk holds
   bool mayBeGpt = true;  // not without a table, when somebody's bytes lie where a GPT would
   TableOrigin origin = TableOrigin::disk;
-  bool isHeld = false;        // the system uses the disk as a whole, so none of it is free
-  bool isStrayGpt = false;    // planned for a copy that may be older than what the disk holds
-  bool namesGpt = false;      // it had none, but sector 0 says that it was a GPT
-  bool lostDatabase = false;  // planned for the GPT of a dynamic disk of which nothing else is left
+  bool isHeld = false;      // the system uses the disk as a whole, so none of it is free
+  bool isStrayGpt = false;  // planned for a copy that may be older than what the disk holds
+  bool namesGpt = false;    // it had none, but sector 0 says that it was a GPT
 };
 
 struct DiskLayout {

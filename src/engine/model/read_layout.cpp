@@ -1,6 +1,5 @@
 // Reads partition tables into the model. Nothing is repaired and nothing written here.
 #include <algorithm>
-#include <cstring>
 
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/ids.h"
@@ -220,28 +219,6 @@ bool isStillDynamic(const Gpt& gpt, Medium& medium) {
   return hidesDatabase(gpt, medium);
 }
 
-/// Whether all of the place of a dynamic disk's database can be read, and holds none of its records. Its headers alone
-/// lead to nothing.
-bool hasLostDatabase(const Gpt& gpt, Medium& medium) {
-  constexpr std::uint64_t largest = 64 << 20;
-  bool hadDatabase = false;
-  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
-    const GptEntry entry = gpt.entry(slot);
-    if (entry.type != Fdisk::GptType::ldmMetadata) continue;
-    const std::uint64_t first = entry.first.value(), last = entry.last.value();
-    if (first > last || last > medium.lastSector() || last - first >= largest / medium.sectorSize()) return false;
-    Fdisk::AlignedBuffer buffer((last + 1 - first) * medium.sectorSize());
-    if (medium.io(IoOp::Read, first, buffer.data(), last + 1 - first).failed()) return false;
-    for (std::span<const std::byte> rest = buffer.bytes(); !rest.empty(); rest = rest.subspan(Fdisk::Ldm::sectorSize)) {
-      for (const char* record : {"VMDB", "VBLK"}) {
-        if (std::memcmp(rest.data(), record, 4) == 0) return false;
-      }
-    }
-    hadDatabase = true;
-  }
-  return hadDatabase;
-}
-
 /// What lies behind sector 0, where a GPT would.
 enum class Behind {
   nothing,  // or remains of a GPT
@@ -294,7 +271,6 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
   layout.state.namesGpt = wasGpt;
-  layout.state.lostDatabase = gpt && hasLostDatabase(*gpt, medium);
   return layout;
 }
 

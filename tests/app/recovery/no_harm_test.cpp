@@ -1078,50 +1078,6 @@ TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
       << "a copy without a database is stale";
 }
 
-TEST(DynamicDisks, WithoutTheirDatabaseGiveBackWholeVolumesAsPartitions) {
-  const std::string esp = "D8A31E1C-6C8E-4B0A-9C53-0F6C2B7C4E11";
-  const Step dynamic = table(
-      "label: gpt\\nfirst-lba: 34\\nstart=34,size=2048,type=5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n"
-      "start=2082,size=204800,type=AF9B60A0-1431-4F62-BC68-3311714A69AD\\nstart=150M,size=40M,type=U,uuid=" +
-      esp);
-  const Step whole = volume(2082, 60 * MiB, ntfs), second = volume(2082 + 60 * MiB, 40 * MiB, ntfs);
-  // Its other piece lies on another disk.
-  const auto piece = [](std::uint64_t size, std::uint64_t here) {
-    return std::vector{volume(2082, size, ntfs), zeroed(2082 + here, size - here)};
-  };
-  const Step record = shell("printf VMDB | dd of=$disk seek=51 conv=notrunc");
-  const std::string stillDynamic = "34+2048 5808C8AA\n2082+204800 AF9B60A0\n307200+81920 C12A7328\n";
-  const struct {
-    std::vector<Step> volumes;
-    Sectors ticked;
-    std::string after;
-  } cases[] = {
-      {{whole, second}, {}, "2082+122880 EBD0A0A2\n124962+81920 EBD0A0A2\n307200+81920 C12A7328\n"},
-      {{whole, second}, {61, 150}, "124962+81920 EBD0A0A2\n307200+81920 C12A7328\n"},
-      {{whole, second}, {150}, "307200+81920 C12A7328\n"},
-      {piece(120 * MiB, 100 * MiB), {}, stillDynamic},
-      {piece(80 * MiB, 50 * MiB), {}, stillDynamic},
-      {{whole, record}, {}, stillDynamic},
-  };
-  for (const auto& given : cases) {
-    SCOPED_TRACE(&given - cases);
-    DiskImage disk(diskSectors);
-    build(disk, {dynamic, at(150, 40, fat32), zeroed(0, 2048)});
-    build(disk, given.volumes);
-    SearchedDisk search(disk.path(), undelete_class::quick);
-    const auto isTicked = [&](const FoundPartition& find) {
-      return std::ranges::count(given.ticked, find.start / MiB);
-    };
-    given.ticked.empty() ? void(queueChosenPartitions(search.finds)) : applyChosenPartitions(search.finds, isTicked);
-    EXPECT_EQ(search.commit(), "");
-    const std::string table = outputOf("sfdisk -d " + disk.path());
-    EXPECT_THAT(table, testing::HasSubstr(esp));
-    EXPECT_EQ(outputOf("sfdisk -d " + disk.path() +
-                       " | sed -En 's/.*start= *([0-9]+), size= *([0-9]+), type=(.{8}).*/\\1+\\2 \\3/p' | sort -n"),
-              given.after);
-  }
-}
-
 TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
   const auto sample = findSample("dynamic/windows-2008r2.tar.xz");
   if (!sample) GTEST_SKIP() << "SALVADEX_SAMPLES has no dynamic disks";
