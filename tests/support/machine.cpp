@@ -15,7 +15,7 @@ static std::string start(const std::string& firmware, const DiskImage& disk, con
                               ",format=raw,if=none,id=d,snapshot=on -device nvme,drive=d,serial=1";
   const std::string ends = "'" + lastLine + "|grub rescue>|No bootable|not a bootable|EFI Interactive Shell'";
   // A busy machine moves the cursor in the middle of words.
-  const std::string text = "sed 's/\\x1B\\[[?0-9;]*[A-Za-z]//g' " + said + " 2>/dev/null";
+  const std::string text = "sed 's/\\x1B\\[[?0-9;]*[A-Za-z]\\|\\r//g' " + said + " 2>/dev/null";
   return outputOf("{ " + machine + " 2>/dev/null & until " + text + " | grep -aqE " + ends +
                   " || ! kill -0 $! 2>/dev/null; do sleep 0.05; done; kill $!; wait; " + text + "; }");
 }
