@@ -7,6 +7,7 @@
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/group/allocation.h"
 #include "fdisk/ldm/group/store.h"
+#include "fdisk/ldm/group/vblk_image.h"
 #include "support/disk_group.h"
 
 namespace {
@@ -421,6 +422,48 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   make(LdmVolType::Simple, 100, {3});  // with the numbers of the half that was given up
   disks.putBack(1);
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
+}
+
+/// Only this disk is there. Another system stores its group, notes that all others are old, and numbers no stores.
+void storeElsewhere(DynamicDisks& disks, std::uint32_t id) {
+  const LdmDiskGroup group = disks.read();
+  Database database;
+  ASSERT_EQ(readDatabase(disks.image(id), mbrPrivHeadSector, database).code(), 0u);
+  for (const Vblk& record : group.records) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (!piece || piece->DiskRID == group.findDiskById(id)->diskRid) continue;
+    const auto& plex = *group.records.fieldsOf<PlexFields>(piece->PlexRID);
+    if (plex.Layout == PlexFields::raid) {
+      database.records.fieldsOf<SubdiskFields>(record.rid)->Flags |= SubdiskFields::waitsForRebuild;
+    } else {
+      database.records.fieldsOf<PlexFields>(piece->PlexRID)->PlxFlags |= PlexFields::waitsForCopy;
+    }
+  }
+  const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
+  ASSERT_EQ(packRecords(database.records, slots).code(), 0u);
+  database.vmdb.committedLogId = database.vmdb.pendingLogId = database.vmdb.committedLogId.value() + 2;
+  database.vmdb.timestamp = ldmNow();
+  std::vector<std::byte> area = drawVblkArea(database.records, database.vblkArea, slots);
+  std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
+  ASSERT_EQ(writeSectors(disks.image(id), database.vblkAreaStart, area).code(), 0u);
+}
+
+TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(DeleteVolume(group, mirror.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t id : {1, 3}) disks.take(id);
+  disks.putBack(2);
+  storeElsewhere(disks, 2);
+  disks.take(2);
+  for (const std::uint32_t id : {1, 3}) disks.putBack(id);
+  make(LdmVolType::Simple, 100, {1});
+  disks.putBack(2);
+  EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
 }
 
 TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) {

@@ -377,8 +377,11 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       return false;
     }
     if (past.mayBeNewest) return true;
-    return knownVolume ? wasTheBetterHalf(group, *knownVolume, own.records, plex)
-                       : !wasOnlyAway && countOnMembers(group, own.records, piecesOf(own.records, volume)) == 0;
+    if (knownVolume) return wasTheBetterHalf(group, *knownVolume, own.records, plex);
+    // The group has deleted it. Since then, other systems may have used it without what they call old.
+    std::vector<const Vblk*> pieces = piecesOf(own.records, volume);
+    std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); });
+    return !wasOnlyAway && countOnMembers(group, own.records, pieces) == 0;
   };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
