@@ -1,5 +1,8 @@
 #include "engine/model/holder_enumerator.h"
 
+#include <algorithm>
+#include <span>
+
 #include "engine/model/partition_holder.h"
 #include "engine/model/partition_types.h"
 
@@ -53,16 +56,26 @@ static bool isDataPartition(const holder& item) {
   return gptType ? isUsableGptTypeGuid(*gptType) : isDataPartitionType(item.getTypeByte(), true);
 }
 
+/// Linux also numbers entries that are no partitions here, as those that lost their type.
+static std::uint32_t countNumbered(const MbrTableHolder& table, std::size_t slots) {
+  const auto isNumbered = [](const MbrTableHolder::Entry& entry) {
+    return entry.raw.count.value() != 0 && !Fdisk::Format::isExtendedType(entry.raw.type) && !entry.isGarbage;
+  };
+  return static_cast<std::uint32_t>(std::ranges::count_if(std::span(table.getEntries()).first(slots), isNumbered));
+}
+
 void HolderEnumerator::assignNumbers() {
   if (const auto* table = dynamic_cast<const MbrTableHolder*>(current_); table && !table->isRootTable()) {
-    // Linux counts them. The last two entries may hold garbage.
-    const auto& entries = table->getEntries();
-    for (const unsigned slot : {0, 1}) counters_[0] += entries[slot].lostItsType();
+    firstInTable_ = counters_[0];
+    counters_[0] += countNumbered(*table, table->getEntries().size());
   }
   if (!current_ || !current_->isPartition()) return;
   auto& partition = static_cast<BasePartitionHolder&>(*current_);
   partition.resetLettersAndNumbers();
-  if (!partition.isPrimary()) {
+  const auto* table = dynamic_cast<const MbrTableHolder*>(partition.parent);
+  if (!partition.isPrimary() && table) {
+    partition.setNumber(0, firstInTable_ + countNumbered(*table, partition.entryIndex));
+  } else if (!partition.isPrimary()) {
     partition.assignNextNumber(0, counters_);
   } else if (partition.parent && partition.parent->isContainer()) {
     partition.setNumber(0, partition.entryIndex + 1);

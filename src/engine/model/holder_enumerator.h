@@ -37,4 +37,5 @@ class HolderEnumerator {
   std::size_t next_ = 0;
   holder* current_ = nullptr;
   std::array<std::uint32_t, 3> counters_{5, 1, 1};  // logical partitions are named from 5 on
+  std::uint32_t firstInTable_ = 0;                  // the first number in the last extended table
 };

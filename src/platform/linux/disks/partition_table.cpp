@@ -51,13 +51,11 @@ void addLogical(Fdisk::SimpleDisk& disk, const MbrEntry& extended, List& list) {
   for (const ExtendedTable& table :
        Fdisk::Format::readExtendedTables(disk, extended.start.value(), extended.count.value())) {
     for (unsigned slot = 0; slot < table.table.entries.size(); ++slot) {
-      if (table.isGarbage(slot)) continue;
       const MbrEntry& entry = table.table.entries[slot];
-      const std::uint64_t start = table.sector + entry.start.value(), count = entry.count.value();
-      const bool isUsed = entry.type != 0 && start != table.sector && count != 0;
-      const bool isData = isUsed && !Fdisk::Format::isExtendedType(entry.type);
-      if (isData) list.add({{list.nextLogical, start, count}});
-      list.nextLogical += isData || (slot < 2 && entry.lostItsType());
+      const std::uint64_t start = entry.start.value(), count = entry.count.value();
+      if (count == 0 || Fdisk::Format::isExtendedType(entry.type) || table.isGarbage(slot)) continue;
+      if (entry.type != 0 && start != 0) list.add({{list.nextLogical, table.sector + start, count}});
+      ++list.nextLogical;
     }
   }
 }
