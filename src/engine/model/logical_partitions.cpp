@@ -1,6 +1,7 @@
 #include "engine/model/logical_partitions.h"
 
 #include <algorithm>
+#include <span>
 #include <utility>
 
 #include "engine/model/holders.h"
@@ -82,7 +83,7 @@ void moveTable(MbrTableHolder& table, std::uint64_t sector) {
   keepOtherEntries(table, std::exchange(table.first, sector));
   own.raw.start = static_cast<std::uint32_t>(own.partition->first - sector);
   table.unwritten = MbrTableHolder::Unwritten::newTable;
-  previous.getEntries()[table.entryIndex].raw.place(sector, table.endBeforeGarbage(endOf(*own.partition)) - sector,
+  previous.getEntries()[table.entryIndex].raw.place(sector, endOfLink(table, endOf(*own.partition)) - sector,
                                                     firstTableOf(table).first, table.disk->geometry());
   previous.markChanged();
 }
@@ -94,6 +95,27 @@ bool hasOthersIn(const holder& partition, std::uint64_t first, std::uint64_t end
     if (isOther && item->first < end && endOf(*item) > first) return true;
   }
   return false;
+}
+
+/// Whether garbage in one of the tables would turn into a partition if the extended partition ended there.
+bool showsGarbage(const MbrTableHolder& first, std::uint64_t extendedEnd) {
+  std::uint64_t end = extendedEnd;
+  for (const MbrTableHolder* table = &first; table;) {
+    if (table->endBeforeGarbage(end) < end) return true;
+    const Entry* link = table->extendedEntry();
+    table = link ? link->table.get() : nullptr;
+    if (table) end = std::min(table->first + link->raw.count.value(), extendedEnd);
+  }
+  return false;
+}
+
+/// Where no other partition is, some programs show garbage as one.
+void dropGarbageOfEmpty(MbrTableHolder& extended) {
+  const auto isUsed = [](const Entry& entry) { return entry.partition || entry.table; };
+  if (std::ranges::any_of(extended.getEntries(), isUsed)) return;
+  for (Entry& entry : extended.getEntries()) {
+    if (entry.isGarbage) entry = {};
+  }
 }
 
 /// One extended partition with its tables in the order of their links.
@@ -270,7 +292,7 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
   const std::uint64_t first = extended->table->first, oldEnd = first + extended->raw.count.value();
   const auto isInTheWay = [&](const Entry& entry) { return reachesInto(entry, oldEnd, end); };
   if (start <= first || (end > oldEnd && std::ranges::any_of(entries, isInTheWay))) return {};
-  if (extended->table->endBeforeGarbage(end) < end) return {};
+  if (end > oldEnd && showsGarbage(*extended->table, end)) return {};
   const LogicalSlot added = Chain(*extended).add(start, tableStart, length);
   if (added.table && end > oldEnd) {
     extended->raw.place(first, end - first, 0, root.disk->geometry());
@@ -299,6 +321,7 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
       link.table->entryIndex = emptied->entryIndex;
     }
     previous.markChanged();
+    if (previous.parent->isRootTable()) dropGarbageOfEmpty(previous);
     return removed;
   }
   while (isEmpty() && table.extendedEntry()) {
@@ -317,7 +340,17 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
       entry.raw.start = static_cast<std::uint32_t>(entry.partition->first - table.first);
     }
   }
+  dropGarbageOfEmpty(table);
   return removed;
+}
+
+std::uint64_t endOfLink(const MbrTableHolder& table, std::uint64_t partitionEnd) {
+  const MbrEntry& link = static_cast<const MbrTableHolder*>(table.parent)->getEntries()[table.entryIndex].raw;
+  const std::uint64_t oldEnd = firstTableOf(table).first + link.start.value() + link.count.value();
+  // Linux finds partitions in the last two slots only where the link covers them, and the link is written first.
+  const auto needsLink = [](const Entry& entry) { return entry.partition || entry.lostItsType(); };
+  const bool mayShrink = std::ranges::none_of(std::span(table.getEntries()).last(2), needsLink);
+  return table.endBeforeGarbage(mayShrink ? partitionEnd : std::max(partitionEnd, oldEnd));
 }
 
 bool canKeepTable(const holder& partition, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {

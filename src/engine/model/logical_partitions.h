@@ -19,6 +19,9 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
 /// it takes over what the second one holds.
 std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot);
 
+/// Where the link to an extended table, not the first, is to end when one of its partitions ends there.
+std::uint64_t endOfLink(const MbrTableHolder& table, std::uint64_t partitionEnd);
+
 /// Whether a logical partition that goes to this place is still described by the table that it is in.
 bool canKeepTable(const holder& partition, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length);
 /// Puts the table of a logical partition into another sector of the gap in front of it. False when the sector isn't one

@@ -169,13 +169,13 @@ static Error resizeLogical(const holder& partition, std::uint64_t end) {
   const auto& extended = static_cast<const MbrTableHolder*>(first->parent)->getEntries()[first->entryIndex].raw;
   if (end > first->first + extended.count.value()) return Fdisk::tableError(ErrorCode::placeTaken);
   if (&table == first) return {};
-  // The entry that leads to a table covers its partitions, too. Linux finds those in the last two slots only there.
+  // The entry that leads to a table covers its partitions, too.
   std::uint64_t linkEnd = end;
   for (const MbrTableHolder::Entry& other : table.getEntries()) {
     const std::uint64_t otherEnd = table.first + other.raw.start.value() + other.raw.count.value();
     if (other.partition && other.partition.get() != &partition) linkEnd = std::max(linkEnd, otherEnd);
   }
-  linkEnd = table.endBeforeGarbage(linkEnd);
+  linkEnd = endOfLink(table, linkEnd);
   if (partition.entryIndex >= 2 && linkEnd < end) return Fdisk::tableError(ErrorCode::placeTaken);
   previous.getEntries()[table.entryIndex].raw.place(table.first, linkEnd - table.first, first->first,
                                                     table.disk->geometry());

@@ -1,13 +1,12 @@
 // Logical partitions that come back to chains in every state that partitioning programs leave behind.
 #include <gmock/gmock.h>
 
-#include <cstring>
-
 #include "engine/model/logical_partitions.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/table_io.h"
 #include "engine/model/tables_support.h"
 #include "fdisk/format/mbr.h"
+#include "platform/linux/disks/partition_table.h"
 
 namespace {
 
@@ -190,6 +189,8 @@ TEST(LogicalPartitionsTogether, OnlyWhatLinuxTakesForAPartitionIsOneInTheLastSlo
     std::uint32_t table, first, count;  // of the third entry in that table
     std::function<bool(TableDisk&)> change;
     const char *before, *after;  // the logical partitions' numbers and starts
+    std::uint8_t type = 0x77;
+    std::uint32_t link = 0;  // sectors that the link to the table covers, if not its own
   };
   const auto removeFirst = [](TableDisk& disk) { return disk.remove(10240).ok(); };
   const auto resizeSecond = [](std::uint64_t count) {
@@ -197,7 +198,10 @@ TEST(LogicalPartitionsTogether, OnlyWhatLinuxTakesForAPartitionIsOneInTheLastSlo
       return static_cast<TablePartitionHolder*>(disk.find(20480))->relocate(20480, count, true).ok();
     };
   };
-  const char* before = "5 10240 6 20480 7 30720\n";
+  const auto moveSecondTable = [](TableDisk& disk) {
+    return moveTableOf(*disk.find(20480), 19000) && finishTableChange(disk.disk, true).ok();
+  };
+  const char *before = "5 10240 6 20480 7 30720\n", *four = "5 10240 6 20480 7 26000 8 30720\n";
   const Case garbage[] = {
       {"outside, its table's partition goes into the first table", 18432, 89000, 1000, removeFirst, before,
        "5 20480 6 30720\n"},
@@ -206,49 +210,70 @@ TEST(LogicalPartitionsTogether, OnlyWhatLinuxTakesForAPartitionIsOneInTheLastSlo
       {"in the first table, which takes over the second one's partition", 8192, 90000, 9000, removeFirst, before,
        "5 20480 6 30720\n"},
       {"behind the link, which would cover it", 18432, 28000, 1000, resizeSecond(9000), before, before},
-      {"behind the link, its table moves", 18432, 40000, 1000,
-       [](TableDisk& disk) { return moveTableOf(*disk.find(20480), 19000) && finishTableChange(disk.disk, true).ok(); },
-       before, before},
+      {"behind the link, its table moves", 18432, 40000, 1000, moveSecondTable, before, before},
       {"outside, the extended partition would cover it", 8192, 90000, 1000,
        [](TableDisk& disk) { return !disk.create(98304, 96256, 2048); }, before, before},
-      {"a partition, which the link goes on covering", 18432, 26000, 1000, resizeSecond(4096),
-       "5 10240 6 20480 7 26000 8 30720\n", "5 10240 6 20480 7 26000 8 30720\n"},
+      {"a partition, which the link goes on covering", 18432, 26000, 1000, resizeSecond(4096), four, four},
+      {"a partition that shrinks", 18432, 26000, 1000,
+       [](TableDisk& disk) {
+         return static_cast<TablePartitionHolder*>(disk.find(26000))->relocate(26000, 500, true).ok();
+       },
+       four, four},
+      {"a partition without a type, its table moves", 18432, 26000, 1000, moveSecondTable, four, four, 0},
+      {"outside, behind a link that reaches out as well", 18432, 89000, 1000,
+       [](TableDisk& disk) { return !disk.create(98304, 96256, 2048); }, before, before, 0x77, 90000},
   };
   for (const Case& c : garbage) {
     SCOPED_TRACE(c.what);
     DiskImage image(131072);
     image.sfdisk(three);
-    const auto entriesAt = [&](std::uint64_t sector) {
-      std::array<MbrEntry, 4> entries;
-      std::memcpy(&entries, image.sector(sector).data() + offsetof(Fdisk::Format::MbrSector, entries), sizeof entries);
-      return entries;
+    const auto edit = [&](std::uint64_t sector, const std::function<void(std::array<MbrEntry, 4>&)>& change) {
+      EXPECT_TRUE(Fdisk::Format::changeExtendedTable(image, sector, [&](Fdisk::Format::MbrSector& table) {
+                    change(table.entries);
+                    return Common::Error();
+                  }).ok());
     };
-    std::vector<std::byte> table = image.sector(c.table);
-    std::array<MbrEntry, 4> entries = entriesAt(c.table);
-    entries[0].count = 2048;  // the link reaches further
-    entries[2].type = 0x77;
-    entries[2].start = c.first - c.table;
-    entries[2].count = c.count;
-    std::memcpy(table.data() + offsetof(Fdisk::Format::MbrSector, entries), &entries, sizeof entries);
-    image.setSector(c.table, table);
+    edit(c.table, [&](auto& entries) {
+      entries[0].count = 2048;  // the link reaches further
+      entries[2].type = c.type;
+      entries[2].start = c.first - c.table;
+      entries[2].count = c.count;
+    });
+    if (c.link != 0) edit(8192, [&](auto& entries) { entries[1].count = c.link; });
 
-    const auto shown = [&] { return outputOf("partx -go NR,START --nr 5: " + image.path() + " | xargs"); };
     TableDisk disk(image);
-    const auto inModel = [&] {
+    const auto textOf = [&](const auto& partitions) {
+      std::map<std::uint64_t, std::uint64_t> logical;
+      for (const auto& partition : partitions) {
+        if (partition.number >= 5) logical[partition.number] = partition.first;
+      }
+      // One without a type is no partition to us, but has its number.
+      if (c.type == 0) logical.emplace(7, c.first);
       std::string text;
-      for (const ListedPartition& partition : disk.partitions()) {
-        if (partition.number < 5) continue;
-        text += (text.empty() ? "" : " ") + std::to_string(partition.number) + " " + std::to_string(partition.first);
+      for (const auto& [number, first] : logical) {
+        text += (text.empty() ? "" : " ") + std::to_string(number) + " " + std::to_string(first);
       }
       return text + "\n";
     };
+    const auto inModel = [&] { return textOf(disk.partitions()); };
+    const auto known = [&] {
+      std::vector<vx::TablePartition> partitions;
+      EXPECT_TRUE(vx::readPartitionTable(image, partitions).ok());
+      return textOf(partitions);
+    };
+    // partx, unlike the kernel, goes no further than to a link that reaches out.
+    const auto shown = [&] {
+      return c.link != 0 ? known() : outputOf("partx -go NR,START --nr 5: " + image.path() + " | xargs");
+    };
     EXPECT_EQ(shown(), c.before);
     EXPECT_EQ(inModel(), c.before);
+    EXPECT_EQ(known(), c.before);
     image.forgetWrites();
     EXPECT_TRUE(c.change(disk));
     EXPECT_EQ(shown(), c.after);
     EXPECT_EQ(inModel(), c.after);
-    EXPECT_EQ(std::memcmp(&entriesAt(c.table)[2], &entries[2], sizeof(MbrEntry)), 0);
+    EXPECT_EQ(known(), c.after);
+    edit(c.table, [&](const auto& entries) { EXPECT_EQ(entries[2].start.value(), c.first - c.table); });
     disk.read();
     EXPECT_EQ(inModel(), c.after);
     for (std::size_t writes = image.writes().size(); writes-- > 1;) {
@@ -256,4 +281,17 @@ TEST(LogicalPartitionsTogether, OnlyWhatLinuxTakesForAPartitionIsOneInTheLastSlo
       EXPECT_THAT(shown(), testing::AnyOf(c.before, c.after)) << "cut after " << writes;
     }
   }
+}
+
+TEST(LogicalPartitionsTogether, LeaveNoGarbageToProgramsThatShowIt) {
+  DiskImage image(131072);
+  image.sfdisk("8192,80000,5\n10240,8192");
+  EXPECT_TRUE(Fdisk::Format::changeExtendedTable(image, 8192, [](Fdisk::Format::MbrSector& table) {
+                table.entries[3] = table.entries[0];
+                table.entries[3].count = 90000;
+                return Common::Error();
+              }).ok());
+  TableDisk disk(image);
+  EXPECT_TRUE(disk.remove(10240).ok());
+  EXPECT_EQ(listPartitions(image), (std::vector<ListedPartition>{{1, 8192, 80000}}));
 }
