@@ -372,18 +372,28 @@ TEST(CoreTables, GarbageInAnExtendedTableNeverTurnsIntoAPartition) {
       {"the link to it changes", 67952, 120000, [](auto& c) { return c.change(70000, Keys::size, 9000); }, 0, before},
       {"the extended partition would cover it", 40000, 150000, [](auto& c) { return c.create(160000, 99, logical); },
        ErrorCode::mbrPlaceTaken, before},
+      {"it reaches out of the disk", 67952, 199500, [](auto& c) { return c.change(70000, Keys::size, 9000); }, 0,
+       before},
+      {"a link would cover it", 67952, 78500, [](auto& c) { return c.change(70000, Keys::size, 15000); }, 0, before},
+      {"a primary takes its place", 40000, 150000, [](auto& c) { return c.create(150500, 99); }, 0,
+       "2048 40000 150500 180000 42048 70000 100000\n"},
   };
-  for (const Case& c : cases) {
-    SCOPED_TRACE(c.what);
+  for (unsigned index = 0; index < 2 * std::size(cases); ++index) {
+    const Case& c = cases[index / 2];
+    const std::uint8_t type = index % 2 ? 0x77 : 0;
+    SCOPED_TRACE(testing::Message() << c.what << ", type " << unsigned{type});
     DiskImage disk(sectors);
     partition(disk, mbr);
-    editTable(disk, c.table,
-              [&](Format::MbrSector& table) { table.entries[2].place(c.garbage, 1000, c.table, disk.geometry()); });
+    editTable(disk, c.table, [&](Format::MbrSector& table) {
+      table.entries[2].place(c.garbage, 2000, c.table, disk.geometry());
+      table.entries[2].type = type;
+    });
     const Format::MbrSector table = tableOf(disk, c.table);
     const auto shown = [&] { return outputOf("partx -gbo START " + disk.path() + " | xargs"); };
     ASSERT_EQ(shown(), before);
     disk.forgetWrites();
     CoreBench core({&disk});
+    EXPECT_EQ(core.partitions().size(), 5u);
     EXPECT_EQ(c.change(core), c.error);
     EXPECT_EQ(shown(), c.after);
     EXPECT_EQ(std::memcmp(&tableOf(disk, c.table).entries[2], &table.entries[2], sizeof(Format::MbrEntry)), 0);
@@ -392,6 +402,17 @@ TEST(CoreTables, GarbageInAnExtendedTableNeverTurnsIntoAPartition) {
       EXPECT_THAT(shown(), testing::AnyOf(before, c.after)) << "cut after " << writes;
     }
   }
+}
+
+TEST(CoreTables, GarbageGoesWithTheLastLogicalPartition) {
+  DiskImage disk(sectors);
+  disk.sfdisk("40000,100000,5\n42048,10000");
+  editTable(disk, 40000, [](Format::MbrSector& table) {
+    table.entries[3] = table.entries[0];
+    table.entries[3].count = 150000;
+  });
+  EXPECT_EQ(CoreBench({&disk}).remove(42048), 0u);
+  EXPECT_EQ(listPartitions(disk), Listed{});
 }
 
 TEST(CoreTables, ADeletedPartitionReservesNothingAgainstOneThatLiesOverIt) {

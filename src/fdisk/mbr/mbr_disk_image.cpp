@@ -258,13 +258,6 @@ MbrRecord& MbrDiskImage::tableAt(std::uint64_t sector) {
   return *found;
 }
 
-/// Garbage stays as it is, and no change may turn it into a partition.
-bool MbrDiskImage::isGarbage(const MbrRecord& table, unsigned slot) const {
-  const MbrEntry& entry = table.table->entries[slot];
-  const Mbr::Partition wanted(table.start + entry.start.value(), entry.count.value(), entry.type);
-  return slot >= 2 && std::ranges::count(Mbr::inLastSlots(onDisk_, Mbr::LinuxSees::garbage), wanted) != 0;
-}
-
 /// Goes by the tables, like isFree(). But the extended partition may have been cut since one in it was deleted by its
 /// type alone: what reaches out is no content.
 std::uint64_t MbrDiskImage::contentEnd(const MbrRecord& extended) const {
@@ -278,8 +271,7 @@ std::uint64_t MbrDiskImage::contentEnd(const MbrRecord& extended) const {
     end = std::max(end, record.start + 1);
     for (unsigned slot = 0; slot < record.table->entries.size(); ++slot) {
       const MbrEntry& entry = record.table->entries[slot];
-      if (entry.isFree() || Mbr::isExtendedType(entry.type)) continue;
-      if (!extended.primary && isGarbage(record, slot)) continue;
+      if (entry.isFree() || Mbr::isExtendedType(entry.type) || record.isGarbage[slot]) continue;
       const std::uint64_t entryEnd = record.start + entry.start.value() + entry.count.value();
       if (record.table->typeOf(slot).type != 0 || entryEnd <= endOnDisk) end = std::max(end, entryEnd);
     }

@@ -89,7 +89,6 @@ class MbrDiskImage {
   void erase(const MbrRecord& record);
   void putBack(MbrRecord& record) { findTable(record).putEntry(record, record.slot); }
   Mbr::Tables tables() const;
-  bool isGarbage(const MbrRecord& table, unsigned slot) const;
   Common::Error giveBackUnused(const Mbr::Tables& old) const;
 
   bool contradictsItself() const;

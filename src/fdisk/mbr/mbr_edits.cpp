@@ -76,10 +76,19 @@ void keepDeleted(Format::MbrSector& table, std::uint64_t oldStart, std::uint64_t
 /// Of the partitions in an extended table, deleted ones among them.
 std::uint64_t firstUsed(const MbrRecord& table) {
   std::uint32_t first = UINT32_MAX;
-  for (const Format::MbrEntry& entry : table.table->entries) {
-    if (!entry.isFree() && !Mbr::isExtendedType(entry.type)) first = std::min(first, entry.start.value());
+  for (unsigned slot = 0; slot < table.table->entries.size(); ++slot) {
+    const Format::MbrEntry& entry = table.table->entries[slot];
+    if (entry.isFree() || Mbr::isExtendedType(entry.type) || table.isGarbage[slot]) continue;
+    first = std::min(first, entry.start.value());
   }
   return table.start + first;
+}
+
+/// It goes when its table moves, or loses all partitions: some programs would show it in their place.
+void dropGarbage(MbrRecord& table) {
+  for (int slot = 0; slot < 4; ++slot) {
+    if (table.isGarbage[slot]) table.clearSlot(slot);
+  }
 }
 
 }  // namespace
@@ -122,7 +131,7 @@ bool MbrDiskImage::isFree(std::uint64_t first, std::uint64_t count, const MbrRec
     for (unsigned slot = 0; slot < record.table->entries.size(); ++slot) {
       const Format::MbrEntry& entry = record.table->entries[slot];
       const bool coversImage = record.start == 0 && entry.coversImage();
-      if ((entry.isFree() && !coversImage) || Mbr::isExtendedType(entry.type)) continue;
+      if ((entry.isFree() && !coversImage) || Mbr::isExtendedType(entry.type) || record.isGarbage[slot]) continue;
       if (isCovered(record, slot, old.start, old.count())) continue;
       if (record.start == 0 && entry.type == Format::MbrEntry::protectiveType) return false;
       if (overlap(first, count, record.start + entry.start.value(), std::max(entry.count.value(), 1u))) return false;
@@ -155,7 +164,14 @@ std::uint64_t MbrDiskImage::tableSectorBefore(std::uint64_t start) const {
 // The chain.
 
 void MbrDiskImage::fitToContent(MbrRecord& extended) {
-  extended.setCount(static_cast<std::uint32_t>(contentEnd(extended) - extended.start));
+  std::uint64_t end = contentEnd(extended);
+  for (unsigned slot = 0; slot < extended.isGarbage.size(); ++slot) {
+    const Format::MbrEntry& entry = extended.table->entries[slot];
+    // Linux would take it for a partition if the link covered it. Those in the first two slots need no link for that.
+    if (extended.primary || !extended.isGarbage[slot] || entry.count.value() == 0) continue;
+    end = std::min(end, extended.start + entry.start.value() + entry.count.value() - 1);
+  }
+  extended.setCount(static_cast<std::uint32_t>(end - extended.start));
   const Format::MbrEntry old = Mbr::extendedEntry(onDisk_);
   for (unsigned slot = 0; slot < root().table->entries.size(); ++slot) {
     const Format::MbrEntry& entry = root().table->entries[slot];
@@ -189,6 +205,7 @@ void MbrDiskImage::moveTable(const MbrRecord& extended, std::uint64_t newStart) 
   if (moved.primary) rebase(oldStart, newStart);
 
   MbrRecord& table = tableAt(newStart);
+  dropGarbage(table);
   keepDeleted(*table.table, oldStart, newStart);
   for (MbrRecord& held : records_) {
     if (held.tableSector != oldStart) continue;
@@ -236,10 +253,13 @@ void MbrDiskImage::dropFirstTable() {
 }
 
 void MbrDiskImage::dropEmptyTables() {
+  for (MbrRecord& table : records_) {
+    if (table.isExtended() && table.tableClass == MbrRecord::emptyTable) dropGarbage(table);
+  }
   // The first table keeps its place in front of one with garbage, which only the link to that one hides.
   const auto isNeeded = [&](const MbrRecord& r) {
     const MbrRecord* next = r.primary ? linkedFrom(r) : nullptr;
-    return next && (isGarbage(*next, 2) || isGarbage(*next, 3));
+    return next && (next->isGarbage[2] || next->isGarbage[3]);
   };
   const auto isEmpty = [&](const MbrRecord& r) {
     return r.isExtended() && r.tableClass == MbrRecord::emptyTable && !isNeeded(r);

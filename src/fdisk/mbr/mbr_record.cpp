@@ -134,6 +134,7 @@ void MbrRecord::putEntry(MbrRecord& other, int inSlot) {
   other.slot = inSlot;
   other.tableSector = start;
   sector.entries[inSlot] = other.entry;
+  isGarbage[inSlot] = false;
   reclassify();
   changed = true;
 }
@@ -141,6 +142,7 @@ void MbrRecord::putEntry(MbrRecord& other, int inSlot) {
 void MbrRecord::clearSlot(int inSlot) {
   std::ignore = ownTable().setType(inSlot, {});
   table->entries[inSlot] = {};
+  isGarbage[inSlot] = false;
   reclassify();
   changed = true;
 }
@@ -161,6 +163,15 @@ bool MbrRecord::readTable() {
   return tableClass != ordinaryTable;
 }
 
+void MbrRecord::markGarbage(std::uint64_t extendedEnd) {
+  const Format::ExtendedTable own{start, ownTable(), std::min(end(), extendedEnd)};
+  for (unsigned inSlot = 2; inSlot < isGarbage.size(); ++inSlot) {
+    const MbrEntry& held = own.table.entries[inSlot];
+    isGarbage[inSlot] = own.isGarbage(inSlot) || (held.count.value() == 0 && !held.isFree());
+  }
+  reclassify();
+}
+
 void MbrRecord::writeTable() {
   writeTableSector(*disk, start, ownTable());
   changed = false;
@@ -172,8 +183,9 @@ MbrRecord::TableClass MbrRecord::classify(const MbrSector& sector) const {
   const std::uint64_t distance = Chs::aligned(Chs::Mode::nextTrackStart, nextCylinder, disk->geometry()) - (start + 1);
   unsigned links = 0, partitions = 0;
   bool isNear = false;
-  for (const MbrEntry& held : sector.entries) {
-    if (held.isFree()) continue;
+  for (unsigned inSlot = 0; inSlot < sector.entries.size(); ++inSlot) {
+    const MbrEntry& held = sector.entries[inSlot];
+    if (held.isFree() || isGarbage[inSlot]) continue;
     const bool isLink = Mbr::isExtendedType(held.type);
     ++(isLink ? links : partitions);
     isNear |= !isLink && held.start.value() < distance;

@@ -57,6 +57,8 @@ class MbrRecord {
   void parseTail(std::span<const std::byte, tailSize> tail);
   /// Answers whether it is no ordinary one.
   bool readTable();
+  /// Finds what old systems left in the table's last two slots. That is no partition, and stays as it is.
+  void markGarbage(std::uint64_t extendedEnd);
   void writeTable();
   TableClass classify(const Format::MbrSector& sector) const;
   void reclassify() { tableClass = classify(ownTable()); }
@@ -71,6 +73,7 @@ class MbrRecord {
   std::uint32_t type = 0;  // its own, whatever the entry shows
   Mbr::HiddenMode hiddenMode = Mbr::Visible;
   std::optional<Format::MbrSector> table;
+  std::array<bool, 4> isGarbage{};  // by the table's slots
   TableClass tableClass = ordinaryTable;
   bool changed = false;  // its table, since it was read or written
   /// As Linux counts: by slot, and logical ones from 5. Then two counts from 1 as Windows and DOS go.

@@ -24,7 +24,8 @@ void MbrTableWalker::expand(const MbrRecord& holder) {
   for (unsigned slot = 0; slot < holder.table->entries.size(); ++slot) {
     MbrRecord record = MbrRecord::fromEntry(disk_, *holder.table, slot);
     const bool leadsOn = Mbr::isExtendedType(record.type);
-    if (record.type == 0 || (record.count() == 0 && (leadsOn || record.entry.start.value() == 0))) continue;
+    const bool isEmpty = record.count() == 0 && (leadsOn || record.entry.start.value() == 0);
+    if (record.type == 0 || isEmpty || holder.isGarbage[slot]) continue;
 
     record.primary = holder.start == 0;
     record.tableSector = holder.start;
@@ -38,6 +39,7 @@ void MbrTableWalker::expand(const MbrRecord& holder) {
       record.readTable();
       ++tables_;
       if (record.primary) extendedEnds_[record.start] = record.end();
+      record.markGarbage(extendedEnds_.at(record.extendedBase));
     }
     queue_.push_back(record);
   }

@@ -1,7 +1,7 @@
 #include "fdisk/mbr/write_plan.h"
 
 #include <algorithm>
-#include <span>
+#include <tuple>
 
 namespace Fdisk::Mbr {
 
@@ -14,10 +14,26 @@ bool isPartition(const MbrEntry& entry) { return !entry.isFree() && !isExtendedT
 
 std::vector<ExtendedTable> chainOf(const Tables& tables) {
   std::vector<ExtendedTable> chain;
-  const std::uint64_t base = extendedEntry(tables).start.value();
+  const MbrEntry extended = extendedEntry(tables);
+  const std::uint64_t base = extended.start.value(), extendedEnd = base + extended.count.value();
+  std::uint64_t end = extendedEnd;
   for (std::uint64_t sector = base; sector != 0 && tables.contains(sector) && chain.size() < tables.size();) {
-    const ExtendedTable& last = chain.emplace_back(ExtendedTable{sector, tables.at(sector)});
-    sector = last.linkSlot() < last.table.entries.size() ? base + last.table.entries[last.linkSlot()].start.value() : 0;
+    const ExtendedTable& last = chain.emplace_back(ExtendedTable{sector, tables.at(sector), end});
+    if (last.linkSlot() == last.table.entries.size()) break;
+    const MbrEntry& link = last.table.entries[last.linkSlot()];
+    sector = base + link.start.value();
+    end = std::min(sector + link.count.value(), extendedEnd);
+  }
+  return chain;
+}
+
+/// The chain as Linux sees it.
+std::vector<ExtendedTable> seenChainOf(const Tables& tables) {
+  std::vector<ExtendedTable> chain = chainOf(tables);
+  for (ExtendedTable& holder : chain) {
+    for (unsigned slot = 0; slot < holder.table.entries.size(); ++slot) {
+      if (holder.isGarbage(slot)) holder.table.entries[slot] = {};
+    }
   }
   return chain;
 }
@@ -37,10 +53,12 @@ class SpareSectors {
  public:
   SpareSectors(const Tables& before, const Tables& after) {
     for (const Tables* tables : {&before, &after}) {
-      for (const auto& [sector, table] : *tables) {
-        taken_.emplace(sector, sector + 1);
-        for (const MbrEntry& entry : table.entries) {
-          const std::uint64_t first = sector + entry.start.value();
+      std::vector<ExtendedTable> all = seenChainOf(*tables);
+      all.push_back({0, tables->at(0)});
+      for (const ExtendedTable& holder : all) {
+        taken_.emplace(holder.sector, holder.sector + 1);
+        for (const MbrEntry& entry : holder.table.entries) {
+          const std::uint64_t first = holder.sector + entry.start.value();
           if (isPartition(entry)) taken_.emplace(first, first + entry.count.value());
         }
       }
@@ -95,6 +113,9 @@ std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable>
   return chain;
 }
 
+/// First sector, count and type.
+using Partition = std::tuple<std::uint64_t, std::uint32_t, std::uint8_t>;
+
 enum class Shown { data, all };
 
 /// What a system finds on the disk, with the extended partition or without.
@@ -103,7 +124,7 @@ std::vector<Partition> partitionsIn(const Tables& tables, Shown which) {
   const auto add = [&](std::uint64_t sector, const MbrEntry& entry) {
     partitions.emplace_back(sector + entry.start.value(), entry.count.value(), entry.type);
   };
-  std::vector<ExtendedTable> all = chainOf(tables);
+  std::vector<ExtendedTable> all = seenChainOf(tables);
   all.push_back({0, tables.at(0)});
   for (const ExtendedTable& holder : all) {
     for (const MbrEntry& entry : holder.table.entries) {
@@ -115,20 +136,38 @@ std::vector<Partition> partitionsIn(const Tables& tables, Shown which) {
   return partitions;
 }
 
-/// Whether garbage would turn into partitions.
-bool showsGarbage(const Tables& before, const Tables& after) {
+enum class LinuxSees { partitions, garbage };
+
+/// What stands in the last two slots of extended tables.
+std::vector<Partition> inLastSlots(const Tables& tables, LinuxSees which) {
+  std::vector<Partition> found;
+  for (const ExtendedTable& holder : chainOf(tables)) {
+    for (const unsigned slot : {2, 3}) {
+      const MbrEntry& entry = holder.table.entries[slot];
+      const LinuxSees seen = holder.isGarbage(slot) ? LinuxSees::garbage : LinuxSees::partitions;
+      if (isPartition(entry) && seen == which) {
+        found.emplace_back(holder.sector + entry.start.value(), entry.count.value(), entry.type);
+      }
+    }
+  }
+  return found;
+}
+
+/// Whether garbage would turn into a partition, or a partition into garbage.
+bool confusesGarbage(const Tables& before, const Tables& after) {
   const std::vector<Partition> garbage = inLastSlots(before, LinuxSees::garbage),
                                old = inLastSlots(before, LinuxSees::partitions);
-  return std::ranges::any_of(inLastSlots(after, LinuxSees::partitions), [&](const Partition& shown) {
-    return std::ranges::count(garbage, shown) != 0 && std::ranges::count(old, shown) == 0;
-  });
+  const auto wasGarbage = [&](const Partition& entry) { return std::ranges::count(garbage, entry) != 0; };
+  return std::ranges::any_of(inLastSlots(after, LinuxSees::partitions),
+                             [&](const Partition& p) { return wasGarbage(p) && std::ranges::count(old, p) == 0; }) ||
+         !std::ranges::all_of(inLastSlots(after, LinuxSees::garbage), wasGarbage);
 }
 
 /// The ends of those that reach out of the extended partition. Only some that were deleted by their type alone may.
 std::vector<std::uint64_t> reachingOut(const Tables& tables) {
   const MbrEntry extended = extendedEntry(tables);
   std::vector<std::uint64_t> ends;
-  for (const ExtendedTable& holder : chainOf(tables)) {
+  for (const ExtendedTable& holder : seenChainOf(tables)) {
     for (const MbrEntry& entry : holder.table.entries) {
       const std::uint64_t end = holder.sector + entry.start.value() + entry.count.value();
       if (isPartition(entry) && end > std::uint64_t{extended.start.value()} + extended.count.value())
@@ -146,15 +185,12 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
     return std::ranges::any_of(partitions, [](const auto& partition) { return std::get<2>(partition) == dynamicType; });
   };
   const auto old = partitionsIn(before, which), wanted = partitionsIn(after, which);
-  const auto oldHidden = inLastSlots(before, LinuxSees::garbage), wantedHidden = inLastSlots(after, LinuxSees::garbage);
   const auto oldOutside = reachingOut(before), wantedOutside = reachingOut(after);
   Tables now = before;
   return std::ranges::all_of(plan, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
     const auto shown = partitionsIn(now, which);
-    const auto hidden = inLastSlots(now, LinuxSees::garbage);
     const auto outside = reachingOut(now);
-    if (hidden != oldHidden && hidden != wantedHidden) return false;
     if (outside != oldOutside && outside != wantedOutside) return false;
     return shown == old || shown == wanted || (isDynamic(shown) && isDynamic(wanted));
   });
@@ -187,7 +223,7 @@ WritePlan planDirectly(const Tables& before, const Tables& after, Order order) {
 std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, std::uint64_t head,
                                     const SpareSectors& spare, const Geometry& geometry) {
   const std::vector<ExtendedTable> chain = chainOf(after);
-  const auto standIns = standInsFor(chain, head, spare, geometry);
+  const auto standIns = standInsFor(seenChainOf(after), head, spare, geometry);
   if (!standIns) return std::nullopt;
 
   WritePlan plan;
@@ -206,7 +242,7 @@ std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, s
 /// Where the first table goes, stand-ins behind it show the old partitions until the MBR leads to the new tables.
 std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& after, const SpareSectors& spare,
                                           const Geometry& geometry) {
-  const std::vector<ExtendedTable> old = chainOf(before), chain = chainOf(after);
+  const std::vector<ExtendedTable> old = seenChainOf(before), chain = chainOf(after);
   if (old.empty() || after.contains(old.front().sector)) return std::nullopt;
   const auto standIns = standInsFor(old, old.front().sector, spare, geometry);
   if (!standIns) return std::nullopt;
@@ -225,28 +261,10 @@ MbrEntry extendedEntry(const Tables& tables) {
   return root.linkSlot() < root.table.entries.size() ? root.table.entries[root.linkSlot()] : MbrEntry{};
 }
 
-std::vector<Partition> inLastSlots(const Tables& tables, LinuxSees which) {
-  std::vector<Partition> found;
-  const MbrEntry extended = extendedEntry(tables);
-  const std::uint64_t end = std::uint64_t{extended.start.value()} + extended.count.value();
-  std::uint64_t size = extended.count.value();
-  for (const ExtendedTable& holder : chainOf(tables)) {
-    const std::uint64_t reach = std::min(holder.sector + size, end);
-    for (const MbrEntry& entry : std::span(holder.table.entries).last(2)) {
-      const std::uint64_t first = holder.sector + entry.start.value(), count = entry.count.value();
-      const LinuxSees seen = first + count > reach ? LinuxSees::garbage : LinuxSees::partitions;
-      if (isPartition(entry) && seen == which) found.emplace_back(first, count, entry.type);
-    }
-    const unsigned link = holder.linkSlot();
-    if (link < holder.table.entries.size()) size = holder.table.entries[link].count.value();
-  }
-  return found;
-}
-
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
   const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);
   if (chainOf(after).empty()) return direct;
-  if (showsGarbage(before, after)) return std::nullopt;
+  if (confusesGarbage(before, after)) return std::nullopt;
   const MbrEntry extended = extendedEntry(after);
   const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
   // Links count from the extended partition's start: when that moves, a changed one leads anywhere in between.
@@ -260,7 +278,7 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
   plans.push_back(planDetour(before, after, before.contains(newBase) ? oldBase : newBase, spare, geometry));
   // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.
   std::uint64_t firstUsed = newBase + extended.count.value();
-  for (const ExtendedTable& holder : chainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
+  for (const ExtendedTable& holder : seenChainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
   if (const auto head = spare.take(newBase, firstUsed)) {
     plans.push_back(planDetour(before, after, *head, spare, geometry));
   }

@@ -4,7 +4,6 @@
 
 #include <map>
 #include <optional>
-#include <tuple>
 #include <vector>
 
 #include "fdisk/format/mbr.h"
@@ -16,15 +15,6 @@ using Tables = std::map<std::uint64_t, Format::MbrSector>;
 
 /// The entry of the extended partition; zeros without one.
 Format::MbrEntry extendedEntry(const Tables& tables);
-
-/// First sector, count and type.
-using Partition = std::tuple<std::uint64_t, std::uint32_t, std::uint8_t>;
-
-enum class LinuxSees { partitions, garbage };
-
-/// What stands in the last two slots of extended tables. Old systems left garbage there: that is what reaches out of
-/// the extended partition, or further than the link to its table.
-std::vector<Partition> inLastSlots(const Tables& tables, LinuxSees which);
 
 /// Some of these lie in sectors of no partition, which hold a table only for a moment. They are to get their own bytes
 /// back afterwards.
