@@ -6,6 +6,7 @@
 
 #include "app/recovery/probe.h"
 #include "common/escape_markup.h"
+#include "engine/model/layout.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
 #include "engine/planning/old_table.h"
@@ -527,6 +528,13 @@ class Weighing {
     return nullptr;
   }
 
+  /// The first one of a spanned or striped volume looks like all of it.
+  bool mayBePieceOfDynamicVolume(const FoundPartition& find) const {
+    const DiskLayout& layout = disk_.getLayout(layoutAsRead);
+    return (trustsLostGpt_ || layout.state.origin != TableOrigin::planned) &&
+           endOfLostDynamicRoom(layout, find.start) != 0;
+  }
+
   /// Those in front of it are judged already.
   void judge(FoundPartition& find) const {
     if (find.doubt == Doubt::overlapsPartition) return;
@@ -556,7 +564,9 @@ class Weighing {
     if (std::ranges::any_of(notes_.lvmVolumes, isIn))
       return set(Doubt::inForeignVolume, resizer::nameOfType(resizer::FSType::lvm));
     if (const holder* same = partitionLike(find)) return set(Doubt::copyOfPartition, same->getDeviceName());
-    find.isNoFile = find.details->fileSystem == resizer::FSType::linuxSwap;
+    const bool mayBePiece = mayBePieceOfDynamicVolume(find);
+    find.isNoFile = mayBePiece || find.details->fileSystem == resizer::FSType::linuxSwap;
+    if (mayBePiece) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDynamicVolume]);
     if (hasCopyElsewhere(find)) return set(Doubt::copyOfPartition, {});
     if (const GptSlot* entry = entryUnder(find)) return set(Doubt::inOtherFind, withoutControls(entry->name));
     if (!liesLikePartition(find)) return set(Doubt::unusualPlace, {});

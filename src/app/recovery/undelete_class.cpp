@@ -9,7 +9,9 @@
 #include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
+#include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
+#include "fdisk/gpt_types.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
 #include "resizer/recognition.h"
@@ -134,6 +136,13 @@ void undelete_class::setupRegion(std::size_t region) {
   std::vector<FoundPartition> met = isSameDisk ? std::move(closeLook_.met) : std::vector<FoundPartition>();
   closeLook_ = {};
   closeLook_.from = {next_};
+  // Dynamic volumes begin at no usual place.
+  const stddisk* disk = selectDisk(regions[region_].disk);
+  if (const GptTableHolder* gpt = disk ? disk->getLayout(layoutAsRead).gpt() : nullptr) {
+    for (const GptSlot& slot : gpt->table->slots) {
+      if (slot.type == Fdisk::GptType::ldmData && slot.first > next_) closeLook_.from.insert(slot.first);
+    }
+  }
   closeLook_.next = next_;  // other regions have had theirs, and partitions lie between them
   closeLook_.met = std::move(met);
   closeLook_.state.cancelFlag = &stopRequested_;
@@ -280,14 +289,20 @@ bool undelete_class::isCopy(const FoundPartition& found) const {
 /// The first piece of a spanned or striped volume begins like all of it. As a partition it would lie over its
 /// neighbours.
 static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& found, resizer::ForeignNotes& notes) {
+  const auto note = [&](std::uint64_t count) {
+    notes.volumes.push_back({found.start, count, found.start, Common::toUtf8(catalogueTexts[Text::kindDynamicVolume])});
+  };
   const std::uint64_t slack = (1 << 20) / disk.sectorSize();  // a file system ends with its last whole cluster
   for (const Fdisk::Ldm::VolumePiece& piece : Fdisk::Ldm::findVolumePieces(disk)) {
     if (piece.start != found.start || piece.volumeSize - found.volumeLength > slack) continue;
-    notes.volumes.push_back({piece.start, std::min(piece.count, disk.lastSector() + 1 - piece.start), piece.start,
-                             Common::toUtf8(catalogueTexts[Text::kindDynamicVolume])});
+    note(std::min(piece.count, disk.lastSector() + 1 - piece.start));
     return true;
   }
-  return false;
+  const std::uint64_t end =
+      isGptRefuted(disk, layoutAsRead) ? 0 : endOfLostDynamicRoom(disk.getLayout(layoutAsRead), found.start);
+  if (end == 0 || found.volumeEnd() <= end) return false;
+  note(end - found.start);
+  return true;
 }
 
 void undelete_class::probe(Candidate candidate) {

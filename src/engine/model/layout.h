@@ -66,6 +66,9 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
 /// its length too if that isn't shorter. Null without one.
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);
+/// Where the room for the volumes of a dynamic disk ends, if it holds the sector and the disk has lost its database.
+/// Then any volume in it may go on on another disk. 0 elsewhere.
+std::uint64_t endOfLostDynamicRoom(const DiskLayout& layout, std::uint64_t sector);
 /// Whether the disk still holds the table that the layout was read from.
 [[nodiscard]] bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected);
 /// The same for the saved layout. If not, nothing may be written to the disk.

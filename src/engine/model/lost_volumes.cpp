@@ -4,6 +4,7 @@
 
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
+#include "engine/model/layout.h"
 #include "engine/model/logical_partitions.h"
 #include "engine/model/table_io.h"
 #include "fdisk/buffer.h"
@@ -132,6 +133,8 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   const std::vector<GptSlot>& entries = layout.gpt()->table->slots;
   std::vector<LostVolume> witnesses, others;
   for (const LostVolume& volume : disk.lostVolumes) {
+    // No entry names the volumes of a dynamic disk.
+    if (volume.standing != LostVolume::certain && endOfLostDynamicRoom(layout, volume.first) != 0) continue;
     // One inside another volume, or without its folders, may be as old as the GPT.
     const bool isInside = std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
       return isWhole(other) && other.first < volume.first && other.holds(volume.first);

@@ -1,5 +1,6 @@
 // Reads partition tables into the model. Nothing is repaired and nothing written here.
 #include <algorithm>
+#include <cstring>
 
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/ids.h"
@@ -143,18 +144,33 @@ DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
   for (std::uint32_t slot = 0; slot < slots.size(); ++slot) {
     const GptSlot& entry = slots[slot];
     if (!entry.inUse || entry.first == 0 || entry.first > entry.last) continue;
+    if (Fdisk::GptType::isOfDynamicDisk(entry.type)) continue;  // without its database
     slots[slot].partition =
         makePartition<GptPartitionHolder>(disk, entry.first, entry.last - entry.first + 1, slot, *layout.main);
   }
   return layout;
 }
 
-bool isDynamic(const Gpt& gpt) {
+/// Unless all of the place for the database can be read, and holds none of its records. The headers alone lead to
+/// nothing.
+bool isDynamic(const Gpt& gpt, Medium& medium) {
+  constexpr std::uint64_t largest = 64 << 20;
+  bool hasVolumes = false, hasPlace = false;
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
-    const Common::Guid type = gpt.entry(slot).type;
-    if (type == Fdisk::GptType::ldmMetadata || type == Fdisk::GptType::ldmData) return true;
+    const GptEntry entry = gpt.entry(slot);
+    hasVolumes |= entry.type == Fdisk::GptType::ldmData;
+    if (entry.type != Fdisk::GptType::ldmMetadata) continue;
+    hasPlace = true;
+    const std::uint64_t first = entry.first.value(), last = entry.last.value(), count = last - first + 1;
+    if (first > last || last > medium.lastSector() || count > largest / medium.sectorSize()) return true;
+    Fdisk::AlignedBuffer buffer(count * medium.sectorSize());
+    if (medium.io(IoOp::Read, first, buffer.data(), count).failed()) return true;
+    for (std::size_t place = 0; place < buffer.size(); place += Fdisk::Ldm::sectorSize) {
+      const auto begins = [&](const char* record) { return std::memcmp(buffer.data() + place, record, 4) == 0; };
+      if (begins("VMDB") || begins("VBLK")) return true;
+    }
   }
-  return false;
+  return hasVolumes && !hasPlace;
 }
 
 /// Whether the header of a dynamic disk's database can't be read. It may still be there.
@@ -215,8 +231,8 @@ bool isDoubtful(const Gpt& gpt, const MbrSector& sector, Medium& medium) {
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
 /// database, too.
 bool isNamedDynamic(const Gpt& gpt, const MbrSector& sector, stddisk& disk) {
-  if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
   Medium medium(disk);
+  if (gpt.mayBeOld() || !isDynamic(gpt, medium)) return false;
   if (!isDoubtful(gpt, sector, medium)) return true;
   using Fdisk::Ldm::LdmDiskType;
   return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
@@ -225,7 +241,7 @@ bool isNamedDynamic(const Gpt& gpt, const MbrSector& sector, stddisk& disk) {
 
 /// Of a GPT that sector 0 doesn't name. A second copy alone may be older than what the disk holds: the database tells.
 bool isStillDynamic(const Gpt& gpt, Medium& medium) {
-  if (gpt.isPrimaryGood()) return isDynamic(gpt);
+  if (gpt.isPrimaryGood()) return isDynamic(gpt, medium);
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
     const GptEntry entry = gpt.entry(slot);
     if (entry.type != Fdisk::GptType::ldmMetadata) continue;
@@ -233,6 +249,16 @@ bool isStillDynamic(const Gpt& gpt, Medium& medium) {
     if (readDatabase(medium, entry.last.value(), database).ok()) return true;
   }
   return hidesDatabase(gpt, medium);
+}
+
+/// Whether the header of a dynamic disk is where the GPT has it. Then that isn't from an earlier life of the disk.
+bool hasDynamicHeader(const Gpt& gpt, Medium& medium) {
+  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
+    const GptEntry entry = gpt.entry(slot);
+    Fdisk::Ldm::DatabaseHeads heads;
+    if (entry.type == Fdisk::GptType::ldmMetadata && ReadPrivHead(medium, entry.last.value(), heads).ok()) return true;
+  }
+  return false;
 }
 
 /// What lies behind sector 0, where a GPT would.
@@ -287,6 +313,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
   layout.state.namesGpt = wasGpt;
+  if (gpt && hasDynamicHeader(*gpt, medium)) layout.state.isStrayGpt = false;
   return layout;
 }
 

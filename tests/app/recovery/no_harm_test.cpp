@@ -1073,11 +1073,68 @@ TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
   DiskImage disk(diskSectors);
   build(disk,
         {table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n,,AF9B60A0-1431-4F62-BC68-3311714A69AD"),
-         at(10, 10, ext4), zeroed(0, 1)});
+         shell("printf VBLK | dd of=$disk seek=2100 conv=notrunc"), at(10, 10, ext4), zeroed(0, 1)});
   EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty());
   zeroed(1, 33)(disk);
   EXPECT_FALSE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty())
       << "a copy without a database is stale";
+}
+
+TEST(DynamicDisks, WithoutTheirDatabaseGiveBackVolumesThatTheUserKnows) {
+  const std::string stillDynamic = "34+2048 5808C8AA\n2082+204800 AF9B60A0\n", esp = "307200+81920 C12A7328\n";
+  // What may be left of the others keeps an entry, but of no type that Windows knows.
+  const std::string secondBack = "2082+122880 0B610552\n124962+40960 EBD0A0A2\n165922+40960 0B610552\n";
+  const std::string bothBack = "2082+122880 EBD0A0A2\n124962+40960 EBD0A0A2\n165922+40960 0B610552\n";
+  const std::string firstBack = "2082+122880 EBD0A0A2\n124962+81920 0B610552\n";
+  const Step dynamic = table(
+      "label: gpt\\nfirst-lba: 34\\nstart=34,size=2048,type=5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n"
+      "start=2082,size=204800,type=AF9B60A0-1431-4F62-BC68-3311714A69AD");
+  const Step withEsp = shell("echo 150M,40M,U | sfdisk -q -a -w never -W never $disk");
+  const Step first = volume(2082, 60 * MiB, ntfs), second = volume(124962, 20 * MiB, ntfs);
+  // The rest lies on another disk.
+  const auto pieceAt = [](std::uint64_t start) {
+    return shell("truncate -s 80M $disk.v; " + ntfs + " $disk.v 2>&1; dd if=$disk.v of=$disk conv=notrunc seek=" +
+                 std::to_string(start) + " count=" + std::to_string(206882 - start) + "; rm $disk.v");
+  };
+  const Step lost = zeroed(0, MiB), lostButForARecord = [](DiskImage&disk) {
+    build(disk, {zeroed(0, MiB), shell("printf VMDB | dd of=$disk seek=51 conv=notrunc")});
+  };
+  struct Run {
+    Sectors ticked;  // none: the automatic way
+    std::string after;
+  };
+  const struct {
+    std::vector<Step> history;
+    std::vector<Run> runs;
+  } cases[] = {
+      {{withEsp, at(150, 40, fat32), first, second, lost},
+       {{{}, stillDynamic + esp},
+        {{}, stillDynamic + esp},
+        {{61}, secondBack + esp},
+        {{}, secondBack + esp},
+        {{1}, bothBack + esp}}},
+      {{withEsp, at(150, 40, fat32), first, second, lost}, {{{1, 61, 150}, bothBack + esp}}},
+      {{first, second, lost}, {{{}, ""}, {{61}, secondBack}, {{1}, bothBack}}},
+      {{first, pieceAt(124962), lost}, {{{}, ""}, {{1, 61}, firstBack}, {{}, firstBack}, {{61}, firstBack}}},
+      {{withEsp, at(150, 40, fat32), first, lostButForARecord}, {{{}, stillDynamic + esp}, {{}, stillDynamic + esp}}},
+  };
+  for (const auto& given : cases) {
+    DiskImage disk(diskSectors);
+    build(disk, {dynamic});
+    build(disk, given.history);
+    for (const Run& run : given.runs) {
+      SCOPED_TRACE(testing::Message() << "case " << &given - cases << ", run " << &run - given.runs.data());
+      SearchedDisk search(disk.path(), undelete_class::quick);
+      const auto isTicked = [&](const FoundPartition& find) {
+        return std::ranges::count(run.ticked, find.start / MiB) != 0;
+      };
+      run.ticked.empty() ? void(queueChosenPartitions(search.finds)) : applyChosenPartitions(search.finds, isTicked);
+      EXPECT_EQ(search.commit(), "");
+      EXPECT_EQ(outputOf("sfdisk -d " + disk.path() +
+                         " | sed -En 's/.*start= *([0-9]+), size= *([0-9]+), type=(.{8}).*/\\1+\\2 \\3/p' | sort -n"),
+                run.after);
+    }
+  }
 }
 
 TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
@@ -1085,27 +1142,34 @@ TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
   if (!sample) GTEST_SKIP() << "SALVADEX_SAMPLES has no dynamic disks";
   const TemporaryFolder folder;
   runTool("tar -xSf " + sample->string() + " -C " + folder.path());
+  // What a disk had at its first MiB before it became dynamic. The database's last header lies in it.
+  const Step older = [](DiskImage& disk) { build(disk, {copied(2079, 40, 3), at(1, 30, ext4), copied(40, 2079, 3)}); };
+  const Sectors ofMirror = {65664};
   const struct {
     std::string name;
-    std::uint64_t lostSectors;
+    std::vector<Step> history;
     Sectors back;
-  } disks[] = {{"striped-1", 1, {}},
-               {"raid5-1", 1, {}},
-               {"mirrored-1", 1, {128}},
-               {"mirrored-2", 1, {}},
-               {"mirrored-2", 34, {}}};
+    Sectors found = back;
+    undelete_class::Method method = undelete_class::complete;
+  } disks[] = {{"striped-1", {zeroed(0, 1)}, {}},
+               {"raid5-1", {zeroed(0, 1)}, {}},
+               {"mirrored-1", {zeroed(0, 1)}, {128}},
+               {"mirrored-2", {zeroed(0, 1)}, {}},
+               {"mirrored-2", {zeroed(0, 34)}, {}},
+               {"mirrored-2", {zeroed(0, MiB)}, {}, ofMirror, undelete_class::quick},
+               {"mirrored-2", {older, zeroed(0, MiB)}, {}, {MiB, 65664}}};
   for (const auto& given : disks) {
     SCOPED_TRACE(given.name);
     DiskImage disk(102400), before(102400);
     runTool("cp $(find " + folder.path() + " -name '*" + given.name + ".img') " + disk.path());
-    zeroed(0, given.lostSectors)(disk);
+    build(disk, given.history);
     before.put(disk, 0);
-    SearchedDisk search(disk.path(), undelete_class::complete);
+    SearchedDisk search(disk.path(), given.method);
     queueChosenPartitions(search.finds);
     EXPECT_EQ(search.commit(), "");
-    Sectors back;
-    for (const FoundPartition& find : search.finds) back.push_back(find.start);
-    EXPECT_EQ(back, given.back);
+    Sectors found;
+    for (const FoundPartition& find : search.finds) found.push_back(find.start);
+    EXPECT_EQ(found, given.found);
     EXPECT_EQ(changedSectors(before, disk).empty(), given.back.empty());
   }
 }
