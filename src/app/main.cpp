@@ -1,5 +1,6 @@
 // Salvadex: finds lost partitions and puts them back.
 
+#include <cstdio>
 #include <cstdlib>
 
 #include "app/application/library_list.h"
@@ -11,6 +12,7 @@
 #include "platform/toolkit/fx_look.h"
 #include "platform/toolkit/fx_tooltip.h"
 #include "texts/language.h"
+#include "texts/recovery.h"
 
 /// Old file systems keep their labels in the code page of the Windows that wrote them.
 static void useLanguageOfLabels() {
@@ -20,10 +22,19 @@ static void useLanguageOfLabels() {
   }
 }
 
+/// On a text console Qt would advise to install the program again.
+static bool hasDesktop() {
+  return std::getenv("DISPLAY") || std::getenv("WAYLAND_DISPLAY") || std::getenv("QT_QPA_PLATFORM");
+}
+
 int main(int argc, char** argv) {
   registerLibraries("icu38,gc,thread_pool,libcrypto10,voltrax,");
   takeHandedSettings(argc, argv);
   useLanguageOfLabels();
+  if (!hasDesktop()) {
+    std::fprintf(stderr, "%s\n", Common::toUtf8(catalogueTexts[Text::noDesktop]).c_str());
+    return 1;
+  }
   // Whoever works on disk images may do so several times at once.
   const char* instance = std::getenv("SALVADEX_DISKS") ? "" : "RECOVER";
   if (needsRights()) {

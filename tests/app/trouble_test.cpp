@@ -49,6 +49,12 @@ INSTANTIATE_TEST_SUITE_P(
       return name;
     });
 
+TEST(TextConsole, IsToldToUseTheDesktop) {
+  EXPECT_THAT(
+      outputOf("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM SALVADEX_DISKS= " SALVADEX_PROGRAM " 2>&1"),
+      testing::StartsWith("Salvadex needs a graphical desktop"));
+}
+
 TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
   startInTrouble("overlap");
   const std::string conflict = "Some partitions exclude one another";
