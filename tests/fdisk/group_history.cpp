@@ -698,19 +698,20 @@ void History::checkVolume(unsigned number, const PSPortion& portion, const Bench
     shownVersion_[number] = version;
     break;
   }
+  // Behind that, a volume that has grown was never written.
+  const auto shortest = std::ranges::min_element(volume.versions, {}, &Version::length);
+  std::vector<std::byte> written = data;
+  written.resize(shortest == volume.versions.end() ? 0 : std::min(data.size(), shortest->length * bytesPerSector));
   if (volume.newest.empty()) {
-    const auto shortest = std::ranges::min_element(volume.versions, {}, &Version::length);
-    data.resize(shortest == volume.versions.end() ? 0 : std::min(data.size(), shortest->length * bytesPerSector));
-    if (hasDataOfAnother(number, data)) {
-      throw Failure{"data of another", nameOf(number) + ", once deleted, reads " + describe(data)};
+    if (hasDataOfAnother(number, written)) {
+      throw Failure{"data of another", nameOf(number) + ", once deleted, reads " + describe(written)};
     }
     return;
   }
   // An old copy of a disk looks like one that was away. Without redundancy, nothing was written then.
   const auto isOfTwin = [&](const Place& place) { return slots_[place.disk].hasTwin; };
-  if (!isRedundant(location.volumeType) && std::ranges::any_of(usable_[number], isOfTwin) && holdsOnly(number, data)) {
-    return;
-  }
+  const bool isOnTwin = std::ranges::any_of(usable_[number], isOfTwin);
+  if (!isRedundant(location.volumeType) && isOnTwin && holdsOnly(number, written)) return;
   if (!shownVersion_.contains(number)) {
     throw Failure{hasDataOfAnother(number, data) ? "data of another" : "mixed data",
                   nameOf(number) + " reads " + describe(data)};
