@@ -472,7 +472,8 @@ void History::write(unsigned number) {
   if (computer.groups.size() != 1) return;
   Ldm::LdmDiskGroup& group = computer.groups.front();
   const bool misses = std::ranges::count(group.disks, Ldm::LdmDiskType::Missing, &Ldm::LdmDisk::diskType) != 0;
-  if (misses || hasTwin || !isHealthy(shown.at(number))) {
+  const bool isDeletedElsewhere = volumes.at(number).newest.empty();
+  if (misses || hasTwin || isDeletedElsewhere || !isHealthy(shown.at(number))) {
     const Knowledge known = look();
     if (Ldm::storeDatabase(group, disks).failed()) return;
     story += " (the database is stored first)";
@@ -535,6 +536,13 @@ void History::settle() {
     run(step);
     return lastError_ == 0;
   };
+  // Of several old halves, the user still has to choose one.
+  for (const unsigned number : std::set(picked)) {
+    while (shown.contains(number) && hasMirrors(shown.at(number).volumeType) && !isReadable(shown.at(number))) {
+      if (attempt({Act::unmirror, number, {listed_[number].begin()->disk}})) continue;
+      throw Failure{"refused without need", nameOf(number) + " keeps all its old halves"};
+    }
+  }
   for (const auto& [number, volume] : std::map(shown)) {
     if (!isRedundant(volume.volumeType) || isHealthy(volume) || volumes[number].newest.empty()) continue;
     if (picked.contains(number)) continue;
@@ -544,14 +552,7 @@ void History::settle() {
       throw Failure{"refused without need", "V" + std::to_string(number) + " can't be reactivated"};
     }
   }
-  const auto isUndecided = [&](unsigned disk) {
-    return std::ranges::any_of(picked, [&](unsigned number) {
-      return shown.contains(number) && !isReadable(shown.at(number)) &&
-             std::ranges::count(listed_[number], disk, &Place::disk) != 0;
-    });
-  };
   for (const unsigned disk : members) {
-    if (isUndecided(disk)) continue;  // of two old halves, the user still has to take one off
     const auto create = [&] { return attempt({Act::create, nextExtra_++, {disk}, unit, LdmVolType::Simple}); };
     if (create()) continue;
     for (const auto& [number, volume] : std::map(shown)) {
