@@ -1107,6 +1107,53 @@ TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
 }
 
+TEST_F(GroupWithAPast, WritesNoVolumeWhoseDiskWouldStillCountAnotherHalf) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  const auto state = [&] {
+    const LdmDiskGroup group = disks.read();
+    return group.GetVolumeState(*group.records.findRecordByRid(volume.rid));
+  };
+  disks.take(3);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  disks.putBack(3);
+  for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
+  disks.putBack(1);
+  EXPECT_EQ(state(), LdmVolumeState::FailedRedundancy);
+  make(LdmVolType::Simple, 100, {1}, true);
+  EXPECT_EQ(state(), LdmVolumeState::Healthy);
+  EXPECT_TRUE(isThere(volume));
+}
+
+TEST_F(GroupWithAPast, CountsNoColumnThatWasReplacedInAStoreThatWasCut) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Raid5, 256, {1, 2, 3}), newer{volume.rid + 1, volume.size};
+  const auto replace = [&](LdmDiskGroup& group) {
+    const Vblk& record = *group.records.findRecordByRid(volume.rid);
+    const std::vector<Fdisk::LdmExtentEntry> columns = group.GetVolumeLayout(record);
+    const auto old = std::ranges::find(columns, 2u, &Fdisk::LdmExtentEntry::diskId);
+    return ReplaceRAID5Column(group, volume.rid, old->column, group.findDiskById(4)->diskRid);
+  };
+  cutEverywhere(replace, [&] {
+    LdmDiskGroup group = disks.read();
+    const Vblk* record = group.records.findRecordByRid(volume.rid);
+    if (group.GetVolumeState(*record) != LdmVolumeState::Healthy) return;
+    VolumeOfGroup(group, *record, disks.sectors()).write(0, newer.data());
+    for (const std::uint32_t id : {3, 4}) disks.take(id);
+    group = disks.read();
+    record = group.records.findRecordByRid(volume.rid);
+    if (group.GetVolumeState(*record) != LdmVolumeState::Failed) {
+      EXPECT_EQ(VolumeOfGroup(group, *record, disks.sectors()).read(0, volume.size), newer.data());
+    }
+    for (const std::uint32_t id : {3, 4}) disks.putBack(id);
+  });
+}
+
 TEST_F(GroupWithAPast, MirrorsTheHalfThatWasUsedApartAndNotTheOldOne) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

@@ -229,6 +229,9 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     }
   };
   forEach([&](LdmDisk& disk, const Database& own) { disk.past = pastOf(disk, own, group); });
+  for (const Copy& copy : copies) {
+    if (stampOf(copy) < group.dbTimestamp) group.disks[copy.disk].formerLayouts = formerLayoutsOf(copy.database, group);
+  }
   takeDisksBack(group);
   forEach(keepOwnPlaces);
 }
@@ -270,6 +273,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     disk.lastStore = 0;
     disk.hasCopy = false;
     disk.past = {};
+    disk.formerLayouts.clear();
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();

@@ -82,6 +82,9 @@ struct LdmDisk {
   /// The stamp of the last store that it took part in.
   std::uint64_t lastStore = 0;
   DiskPast past;
+  /// Volumes that the disk's own database still has with other good pieces, on disks that know no better either. Those
+  /// would count without being up to date if such a volume were written before the next store.
+  std::set<RecordGuid> formerLayouts;
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
   bool hasCopy = false;

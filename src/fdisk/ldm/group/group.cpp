@@ -241,6 +241,14 @@ std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
   return lost;
 }
 
+/// Whether disks that the last store hasn't reached would count other pieces than these.
+static bool hasFormerLayout(const LdmDiskGroup& group, const Vblk& volume) {
+  return std::ranges::any_of(group.disks, [&](const LdmDisk& disk) {
+    return disk.formerLayouts.contains(volume.as<VolumeFields>()->GUID) &&
+           group.plexNumberOnDisk(volume, disk.diskRid) != 0;
+  });
+}
+
 LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
   if (!isLayoutSound(volume)) return LdmVolumeState::Unknown;
   std::size_t whole = 0;
@@ -256,7 +264,8 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
     if (lost == 0) ++whole;
   }
   if (whole == 0) return LdmVolumeState::Failed;
-  return whole == plexes.size() && !mayBeMixed(volume) ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
+  const bool isWritable = whole == plexes.size() && !mayBeMixed(volume) && !hasFormerLayout(*this, volume);
+  return isWritable ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
 }
 
 std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) const {

@@ -397,6 +397,28 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   return past;
 }
 
+std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group) {
+  std::set<RecordGuid> found;
+  const Vblk* ownRecord = own.ownDisk();
+  for (const Vblk& volume : own.records) {
+    const auto* fields = volume.as<VolumeFields>();
+    const LdmVolType type = own.records.volumeTypeOf(volume);
+    if (!fields || !ownRecord || !(hasMirrors(type) || hasParity(type)) || !group.findVolumeByGuid(fields->GUID))
+      continue;
+    const auto isGivenUpUnheard = [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
+      const Vblk* known = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+      const LdmDisk* disk = known ? group.findDiskByRid(known->rid) : nullptr;
+      return disk && place.DiskRID != ownRecord->rid && !own.records.waitsForData(*piece) &&
+             disk->heads.vmdb.timestamp.value() < group.dbTimestamp &&
+             !findPiece(group.records, *known, own.records, place);
+    };
+    if (std::ranges::any_of(piecesOf(own.records, volume), isGivenUpUnheard)) found.insert(fields->GUID);
+  }
+  return found;
+}
+
 /// What these disks and the members have of mirrors and RAID-5 volumes, where others have newer data.
 static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   for (const Vblk& volume : group.records) {

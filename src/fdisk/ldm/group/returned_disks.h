@@ -10,6 +10,9 @@ namespace Fdisk::Ldm {
 /// Of a stalled disk, by its own copy of the database. The group has all its disks by now.
 DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group);
 
+/// Of a disk that has missed a store, or was cut off in it: see LdmDisk::formerLayouts.
+std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group);
+
 /// Makes stalled disks dynamic, so that every store reaches them: each that holds nothing of its own, and whose data
 /// the others can judge. What it has of mirrors and RAID-5 volumes is marked as old where others have newer data.
 void takeDisksBack(LdmDiskGroup& group);

@@ -235,6 +235,7 @@ void Target::finish() {
   disk_.heads.privHead.timestamp = newVmdb_.timestamp;
   disk_.dbState = LdmDbState::Valid;
   disk_.lastStore = newVmdb_.timestamp.value();
+  disk_.formerLayouts.clear();
 }
 
 /// Room that the database on the disks still gives to something else mustn't be filled before they know better. What
