@@ -878,6 +878,21 @@ TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
   for (const Volume& volume : {copied, mirror}) EXPECT_TRUE(isThere(volume)) << volume.rid;
 }
 
+TEST_F(GroupWithAPast, KeepsWhatNeitherOfTwoOlderCopiesHas) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  for (int i = 0; i < 2; ++i) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  for (const std::uint32_t id : {3, 4}) disks.take(id);
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  disks.take(1);
+  for (const std::uint32_t id : {3, 4}) disks.putBack(id);
+  CoreBench core({&disks.image(3), &disks.image(2), &disks.image(4)});
+  ASSERT_EQ(core.clear(), 0u);
+  for (const std::uint32_t id : {3, 4}) disks.take(id);
+  disks.putBack(1);
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, KeepsNoHalfOfAMirrorThatAnOlderCopyOfItsDiskNeverHad) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

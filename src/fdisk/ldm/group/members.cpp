@@ -201,6 +201,7 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   if (copy == group.disks.end() || leaving.diskRid == 0 || copy->past.lostPieces.empty()) return {};
   std::set<std::uint64_t> newer;
   for (const std::uint64_t rid : copy->past.lostPieces) {
+    if (leaving.past.lostPieces.contains(rid)) continue;  // it is on a third one, which may come back
     const Vblk* piece = group.records.findRecordByRid(rid);
     const Vblk* plex = piece ? group.records.parentOf(*piece) : nullptr;
     const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
