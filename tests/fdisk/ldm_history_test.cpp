@@ -649,6 +649,27 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhenTheOlderComes
   EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
 }
 
+TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhereAThirdDiskKnowsIt) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  disks.take(1);
+  make(LdmVolType::Simple, 100, {4});  // from here on the half on disk 1 is old
+  for (const std::uint32_t id : {2, 4}) disks.take(id);
+  disks.putBack(3);
+  for (int i = 0; i < 4; ++i) make(LdmVolType::Simple, 100, {3});
+  for (const std::uint32_t id : {1, 4}) disks.putBack(id);
+  make(LdmVolType::Simple, 100, {1}, true);
+  disks.putBack(2);
+  make(LdmVolType::Simple, 100, {2}, true);
+  const LdmDiskGroup group = disks.read();
+  const Vblk* known = group.findVolumeByGuid(guid);
+  ASSERT_TRUE(known);
+  EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
+}
+
 TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForTheHalfThatHasBeenUsedSince) {
   for (int i = 0; i < 4; ++i) disks.add();
   disks.makeGroup();

@@ -230,6 +230,9 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   };
   forEach([&](LdmDisk& disk, const Database& own) { disk.past = pastOf(disk, own, group); });
   for (const Copy& copy : copies) {
+    forEach([&](LdmDisk& disk, const Database& own) {
+      if (stampOf(copy) > own.vmdb.timestamp.value()) noteOlderHalves(disk.past, own.records, copy.database.records);
+    });
     if (stampOf(copy) < group.dbTimestamp) group.disks[copy.disk].formerLayouts = formerLayoutsOf(copy.database, group);
   }
   takeDisksBack(group);

@@ -63,10 +63,9 @@ const SubdiskFields* findPiece(const Records& records, const Vblk& disk, const R
   const VolumeFields* volume = volumeOfPiece(others, piece);
   for (const Vblk* record : records.childrenOf(disk)) {
     const auto& found = *record->as<SubdiskFields>();
+    if (found.Start != piece.Start || found.VolOff != piece.VolOff) continue;
     const VolumeFields* of = volumeOfPiece(records, found);
-    if (found.Start == piece.Start && found.VolOff == piece.VolOff && volume && of && of->GUID == volume->GUID) {
-      return &found;
-    }
+    if (volume && of && of->GUID == volume->GUID) return &found;
   }
   return nullptr;
 }
@@ -395,6 +394,18 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     }
   }
   return past;
+}
+
+void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer) {
+  const auto isOld = [](const Vblk* half) { return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy; };
+  for (Vblk& record : past.ownVolumes) {
+    const Vblk* volume = record.kind() == VblkKind::Plex ? own.parentOf(record) : nullptr;
+    if (!volume || std::ranges::any_of(own.childrenOf(*volume), isOld)) continue;
+    const Vblk* known = newer.findRecordByRid(record.rid);
+    const Vblk* of = known && known->kind() == VblkKind::Plex && isOld(known) ? newer.parentOf(*known) : nullptr;
+    if (!of || of->as<VolumeFields>()->GUID != volume->as<VolumeFields>()->GUID) continue;
+    record.as<PlexFields>()->PlxFlags |= PlexFields::waitsForCopy;
+  }
 }
 
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group) {

@@ -10,6 +10,10 @@ namespace Fdisk::Ldm {
 /// Of a stalled disk, by its own copy of the database. The group has all its disks by now.
 DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group);
 
+/// Marks halves of mirrors that only the disk brings, where it doesn't know itself that they are old, but this newer
+/// database does.
+void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer);
+
 /// Of a disk that has missed a store, or was cut off in it: see LdmDisk::formerLayouts.
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group);
 
