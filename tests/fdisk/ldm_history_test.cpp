@@ -463,7 +463,13 @@ TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince
   for (const std::uint32_t id : {1, 3}) disks.putBack(id);
   make(LdmVolType::Simple, 100, {1});
   disks.putBack(2);
-  EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
+  make(LdmVolType::Simple, 5000, {2}, true);
+  group = disks.read();
+  const std::vector<LdmVolume> volumes = group.volumes();
+  const auto found = std::ranges::find(volumes, mirror.size, &LdmVolume::size);
+  ASSERT_NE(found, volumes.end()) << "it comes back with its disk";
+  VolumeOfGroup half(group, *group.records.findRecordByRid(found->rid), disks.sectors());
+  EXPECT_EQ(half.read(0, mirror.size), mirror.data());
 }
 
 TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) {
@@ -935,6 +941,23 @@ TEST_F(GroupWithAPast, KeepsNoHalfOfAMirrorThatAnOlderCopyOfItsDiskNeverHad) {
   disks.take(1);
   giveUpHalf(mirror);
   EXPECT_TRUE(isThere(mirror));
+}
+
+TEST_F(GroupWithAPast, ShowsNoHalfOfAMirrorAsReadableThatWasNeverWritten) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  disks.image(2).forgetWrites();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.image(2).cutAfter(0);  // it is put back to its old state
+  make(LdmVolType::Simple, 100, {3});
+  disks.take(2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(removeDisk(group, group.findDiskById(1)->diskRid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(1);
+  disks.putBack(2);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
 }
 
 TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {

@@ -261,7 +261,7 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
     }
     const std::size_t lost = lostColumns(*plex).size();
     if (lost == 1 && hasParity(volumeTypeOf(volume))) return LdmVolumeState::FailedRedundancy;
-    if (lost == 0) ++whole;
+    if (lost == 0 && !records.lacksData(*plex)) ++whole;
   }
   if (whole == 0) return LdmVolumeState::Failed;
   const bool isWritable = whole == plexes.size() && !mayBeMixed(volume) && !hasFormerLayout(*this, volume);
