@@ -403,7 +403,9 @@ TYPED_TEST(BesideItsClone, ADiskGetsNewValuesAndOnlyItsOwnFilesFollow) {
   const std::string before = runTool("cksum <" + clone.path());
   disk.wipeTables();
 
-  EXPECT_THAT(recover({&clone, &disk}).troubles, IsEmpty());
+  const RecoveryOutcome outcome = recover({&clone, &disk});
+  EXPECT_THAT(outcome.troubles, IsEmpty());
+  EXPECT_THAT(outcome.systems, testing::SizeIs(1));
   EXPECT_NE(mountedDeviceOf(disk.is(2)), mountedDeviceOf(disk.was(2)));
   EXPECT_EQ(disk.is(2).disk->scheme, disk.was(2).disk->scheme);
   expectNamed(disk);

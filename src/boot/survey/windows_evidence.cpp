@@ -333,7 +333,12 @@ class WindowsSurvey {
         if (isIts && !entry.description.empty()) return entry.description;
       }
     }
-    return folder.name;
+    // The menu of a copied disk still leads to the original.
+    const auto isOriginal = [&](const WindowsFolder& other) {
+      return !other.menus.empty() && isClone(other.partition, folder.partition);
+    };
+    const auto original = std::ranges::find_if(files_.folders, isOriginal);
+    return folder.menus.empty() && original != files_.folders.end() ? nameOf(*original) : folder.name;
   }
 
   void nameSystems() {
