@@ -131,20 +131,25 @@ void History::forgetLost() {
   }
 }
 
+/// The newest database goes to all disks. What the others knew of volumes that they have nothing of is forgotten.
 void History::readStamps() {
   std::map<unsigned, std::uint64_t> reached;
-  std::set<std::uint64_t> past;  // all that these disks know
+  Slots before;
   for (const unsigned slot : present) {
     const Ldm::LdmComputer alone = Ldm::startLdm({{1, &slots_[slot].disk}});
     const std::uint64_t stamp = alone.groups.empty() ? 0 : alone.groups.front().dbTimestamp;
     if (stamp == slots_[slot].stamp) continue;
     reached[slot] = stamp;
-    past.insert(slots_[slot].past.begin(), slots_[slot].past.end());
+    before.insert(slot);
   }
+  if (reached.empty()) return;
+  const std::set<std::uint64_t> past = newestOf(before).past, line = newestOf(before).line;
   for (const auto& [slot, stamp] : reached) {
     slots_[slot].stamp = stamp;
-    slots_[slot].past = past;
+    slots_[slot].past.insert(past.begin(), past.end());
     slots_[slot].past.insert(stamp);
+    slots_[slot].line = line;
+    slots_[slot].line.insert(stamp);
   }
 }
 
@@ -155,7 +160,7 @@ const Slot& History::newestOf(const Slots& disks) const {
 bool History::isKnown(unsigned volume, unsigned version) {
   const std::uint64_t stamp = volumes[volume].version(version).stamp;
   // Of a volume that only some disks know, the others learn no more than these bring.
-  const bool isOfGroup = newestOf(present).past.contains(volumes[volume].versions.front().stamp);
+  const bool isOfGroup = newestOf(present).line.contains(volumes[volume].versions.front().stamp);
   const auto knows = [&](unsigned slot) {
     return slots_[slot].past.contains(stamp) &&
            (isOfGroup || std::ranges::count(volumes[volume].places, slot, &Place::disk) != 0);
@@ -451,7 +456,9 @@ void History::write(unsigned number) {
            (isRedundant(shown.at(number).volumeType) || isHealthy(shown.at(number)));
   };
   if (!canBeWritten()) return;
-  const auto wasUsedApart = [&](unsigned disk) { return !newestOf(present).past.contains(slots_[disk].stamp); };
+  const auto wasUsedApart = [&](unsigned disk) {
+    return std::ranges::none_of(present, [&](unsigned one) { return slots_[one].past.contains(slots_[disk].stamp); });
+  };
   const bool splits = std::ranges::any_of(members, wasUsedApart) && shownVersion_.contains(number) &&
                       !volumes.at(number).newest.empty();  // where it was deleted, its old data are nobody's
   const auto isTwin = [&](unsigned one, unsigned two) {

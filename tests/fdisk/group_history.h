@@ -36,6 +36,7 @@ struct Slot {
   unsigned identity = 0;         // a copy has that of its original; 0 for a blank one
   std::uint64_t stamp = 0;       // of the last store that it took part in
   std::set<std::uint64_t> past;  // and of all before, as far as this disk can know of them
+  std::set<std::uint64_t> line;  // those that its database comes from
 };
 
 enum class Act {
