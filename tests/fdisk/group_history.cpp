@@ -411,6 +411,12 @@ void History::changeGroup(const Step& step) {
   }
   Volume& volume = volumes.at(step.volume);
   if (step.act == Act::remove) volume.newest.clear();
+  // Who mirrors what an old copy of a disk has goes on with that.
+  const auto isOfTwin = [&](const Place& place) { return slots_[place.disk].hasTwin; };
+  if (step.act == Act::mirror && shownVersion_.contains(step.volume) &&
+      std::ranges::any_of(usable_[step.volume], isOfTwin)) {
+    volume.newest.insert(shownVersion_[step.volume]);
+  }
   if (step.act == Act::shrink) {
     for (Version& version : volume.versions) version.length = std::min(version.length, step.size);
   }
