@@ -1,6 +1,7 @@
 #include "app/application/fxq_lu_app_commit.h"
 
 #include "app/application/fxq_lu_app.h"
+#include "app/recovery/search_region.h"
 #include "fdisk/simple_disk.h"
 
 Processor::InterfaceRef FXQLuAppCommit::queryInterface(std::uint32_t id) {
@@ -24,9 +25,10 @@ void FXQLuAppCommit::begin() {
 
 ErrorAnswer FXQLuAppCommit::onDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
                                           std::uint32_t count, const Common::Error& error) {
-  const bool isOnlyRead =
-      operation == static_cast<std::uint32_t>(IoOp::Read) && !writtenDisks_.empty() && !writtenDisks_.contains(disk);
-  if (hasGivenUp_ || isOnlyRead) return errorAbort;
+  const bool isOnlyRead = !writtenDisks_.empty() && !writtenDisks_.contains(disk);
+  if (hasGivenUp_) return errorAbort;
+  // Nothing helps an unplugged disk, and the end of the commit tells of it.
+  if (operation == static_cast<std::uint32_t>(IoOp::Read) && (isOnlyRead || isUnplugged(disk))) return errorAbort;
   const ErrorAnswer answer = app_.askDiskIoError(disk, operation, sector, count, error);
   hasGivenUp_ = app_.isCommitting() && answer == errorAbort;
   return answer;

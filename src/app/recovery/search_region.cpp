@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/lu_api.h"
+#include "engine/model/model.h"
 #include "engine/model/stddisk.h"
 #include "fdisk/buffer.h"
 
@@ -67,4 +68,9 @@ bool isAnswering(std::uint64_t number) {
   if (!disk) return false;
   Fdisk::AlignedBuffer sector(disk->sectorSize());
   return disk->transfer(IoOp::Read, 0, sector.data(), 1).ok();
+}
+
+bool isUnplugged(std::uint64_t number) {
+  stddisk* const disk = findDiskByNumber(static_cast<std::uint32_t>(number));
+  return disk && disk->isUnavailable();
 }

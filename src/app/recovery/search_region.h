@@ -45,3 +45,6 @@ std::uint64_t bytesPassedInSilence(std::uint64_t diskBytes);
 /// Whether the disk can be read at all. What the engine remembers of one that is gone proves nothing. It becomes the
 /// engine's current disk.
 bool isAnswering(std::uint64_t disk);
+
+/// Whether the system has lost the disk. Plugged in again it is another one. The engine's current disk stays.
+bool isUnplugged(std::uint64_t disk);
