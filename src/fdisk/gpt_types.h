@@ -82,13 +82,9 @@ inline constexpr Common::Guid keepvault = guid("5A3C9E71-2B84-4F06-9D1E-C47A0B6F
 inline constexpr Common::Guid hybridDriveCache = guid("873A3810-C9A2-4126-BF34-9700169D9732");
 inline constexpr Common::Guid biosBoot = guid("21686148-6449-6E6F-744E-656564454649");
 
-/// Of this program: what is left of ldmData on a dynamic disk that lost its database and became a basic one. Volumes
-/// may lie there that can't be told from pieces of larger ones.
+/// Of this program: the room that a dynamic disk had for its volumes, once it has lost its database. Those found there
+/// can't be told from pieces of larger ones.
 inline constexpr Common::Guid lostLdmData = guid("0B610552-E65B-4EEE-BE19-080A9E13E51C");
-
-constexpr bool isOfDynamicDisk(const Common::Guid& type) {
-  return type == ldmMetadata || type == ldmData || type == lostLdmData;
-}
 
 /// The type that a partition of an MBR type gets on a GPT disk; basic data where there is no other.
 const Common::Guid& fromMbrType(std::uint8_t type);

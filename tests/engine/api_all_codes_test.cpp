@@ -45,9 +45,6 @@ struct Disks {
     gpt.sfdisk("label: gpt\nstart=2048,size=8192,name=files,attrs=RequiredPartition\n");
     gpt.put(makeVolume("mkntfs -qQF", 4 << 20), 2048);
     dynamic.sfdisk("label: gpt\ntype=5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\n");  // a database of a disk group
-    std::vector<std::byte> record(512);
-    std::memcpy(record.data(), "VMDB", 4);
-    dynamic.setSector(4096, record);
   }
   std::string paths() const {
     return mbr.path() + ":" + gpt.path() + ":" + raw.path() + ":" + blank.path() + ",4096:" + dynamic.path();

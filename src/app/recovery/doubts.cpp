@@ -532,7 +532,7 @@ class Weighing {
   bool mayBePieceOfDynamicVolume(const FoundPartition& find) const {
     const DiskLayout& layout = disk_.getLayout(layoutAsRead);
     return (trustsLostGpt_ || layout.state.origin != TableOrigin::planned) &&
-           endOfLostDynamicRoom(layout, find.start) != 0;
+           endOfRoomForDynamicVolume(layout, find) != 0;
   }
 
   /// Those in front of it are judged already.
@@ -616,6 +616,16 @@ class Weighing {
 };
 
 }  // namespace
+
+std::uint64_t endOfRoomForDynamicVolume(const DiskLayout& layout, const FoundPartition& find) {
+  using namespace resizer;
+  const std::uint32_t type = find.details->fileSystem;
+  const bool isOfWindows = type == FSType::ntfs || type == FSType::refs || type == FSType::fat16 ||
+                           type == FSType::fat32 || type == FSType::exFat;
+  // Then the disk has had another table since.
+  if (layout.state.isStrayGpt && (!isOfWindows || find.oldTable != 0)) return 0;
+  return endOfLostDynamicRoom(layout, find.start);
+}
 
 std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchRegion>& regions,
                                       const resizer::ForeignNotes& notes, std::vector<FoundPartition>& finds) {

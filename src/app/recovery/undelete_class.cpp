@@ -140,7 +140,7 @@ void undelete_class::setupRegion(std::size_t region) {
   const stddisk* disk = selectDisk(regions[region_].disk);
   if (const GptTableHolder* gpt = disk ? disk->getLayout(layoutAsRead).gpt() : nullptr) {
     for (const GptSlot& slot : gpt->table->slots) {
-      if (slot.type == Fdisk::GptType::ldmData && slot.first > next_) closeLook_.from.insert(slot.first);
+      if (slot.type == Fdisk::GptType::lostLdmData && slot.first > next_) closeLook_.from.insert(slot.first);
     }
   }
   closeLook_.next = next_;  // other regions have had theirs, and partitions lie between them
@@ -299,7 +299,7 @@ static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& foun
     return true;
   }
   const std::uint64_t end =
-      isGptRefuted(disk, layoutAsRead) ? 0 : endOfLostDynamicRoom(disk.getLayout(layoutAsRead), found.start);
+      isGptRefuted(disk, layoutAsRead) ? 0 : endOfRoomForDynamicVolume(disk.getLayout(layoutAsRead), found);
   if (end == 0 || found.volumeEnd() <= end) return false;
   note(end - found.start);
   return true;

@@ -116,41 +116,6 @@ void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
   if (inFront && !inFront->partition && std::ranges::any_of(gpt.disk->lostVolumes, beginsThere)) *inFront = {};
 }
 
-/// Of a dynamic disk. One whose database can be read has no such layout.
-bool isLostDynamicEntry(const GptSlot& slot) {
-  return slot.inUse && !slot.partition && Fdisk::GptType::isOfDynamicDisk(slot.type);
-}
-
-bool crossesLostDynamicEntry(const GptTable& table, const Place& place) {
-  return std::ranges::any_of(table.slots, [&](const GptSlot& slot) {
-    return isLostDynamicEntry(slot) && slot.first <= place.last() && slot.last >= place.start;
-  });
-}
-
-/// Windows shows no partition on such a disk, so it becomes a basic one. What the partition leaves of the volumes' room
-/// keeps an entry: whatever lies there may be a piece of a larger volume, and nothing else tells a later search.
-void cutLostDynamicRoom(GptTableHolder& gpt, const Place& added) {
-  std::vector<GptSlot>& slots = gpt.table->slots;
-  if (!crossesLostDynamicEntry(*gpt.table, added)) return;
-  const std::uint64_t smallest = (8 << 20) / gpt.disk->sectorSize();  // of the volumes that Windows makes
-  GptSlot behind;
-  for (GptSlot& slot : slots) {
-    if (!isLostDynamicEntry(slot)) continue;
-    const bool isDatabase = slot.type == Fdisk::GptType::ldmMetadata;
-    slot.type = Fdisk::GptType::lostLdmData;
-    if (slot.first <= added.last() && slot.last >= added.start) {
-      const bool hasRest = slot.last >= added.last() + smallest;
-      if (hasRest) behind = {true, slot.type, {}, added.last() + 1, slot.last, 0, slot.name, nullptr};
-      slot.last = added.start - 1;
-    }
-    if (isDatabase || slot.last + 1 < slot.first + smallest) slot = {};
-  }
-  const auto free = std::ranges::find_if_not(slots, &GptSlot::inUse);
-  if (!behind.inUse || free == slots.end()) return;
-  Common::Guid::createRandom(behind.unique);
-  *free = std::move(behind);
-}
-
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
                    Error& reason, std::optional<std::uint32_t> wantedSlot = {}) {
   GptTable& table = *gpt.table;
@@ -173,7 +138,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   // Old entries that the partition lies on are wrong.
   const auto isOverlapped = [&](const GptSlot& other) {
     return other.inUse && !other.partition && other.first <= found.last && other.last >= found.first &&
-           !isLostDynamicEntry(other);
+           other.type != Fdisk::GptType::lostLdmData;
   };
   if (slot == table.slots.size()) {
     slot = static_cast<std::size_t>(std::ranges::find_if(table.slots, isOverlapped) - table.slots.begin());
@@ -192,7 +157,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   partition->entryIndex = index;
   found.partition = std::move(partition);
   table.slots[slot] = std::move(found);
-  cutLostDynamicRoom(gpt, place);
+  cutLostDynamicRoom(table, place.start, place.last());
   return table.slots[slot].partition.get();
 }
 
@@ -303,7 +268,8 @@ const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
   const GptTableHolder* gpt = disk.getLayout(0).gpt();
   if (!gpt) return nullptr;
   const auto found = std::ranges::find_if(gpt->table->slots, [&](const GptSlot& slot) {
-    return slot.inUse && !slot.partition && slot.first == start && slot.last >= start && !isLostDynamicEntry(slot);
+    return slot.inUse && !slot.partition && slot.first == start && slot.last >= start &&
+           slot.type != Fdisk::GptType::lostLdmData;
   });
   return found == gpt->table->slots.end() ? nullptr : &*found;
 }
@@ -311,16 +277,25 @@ const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
 std::uint64_t endOfLostDynamicRoom(const DiskLayout& layout, std::uint64_t sector) {
   const GptTableHolder* gpt = layout.gpt();
   if (!gpt) return 0;
-  // What begins where the database was may show that a GPT which is only planned is too old.
-  const bool mayBeOld = layout.state.origin == TableOrigin::planned;
-  std::uint64_t end = sector;
-  const auto goesOn = [&](const GptSlot& slot) {
-    return isLostDynamicEntry(slot) && !(mayBeOld && slot.type == Fdisk::GptType::ldmMetadata) && slot.first <= end &&
-           slot.last + 1 > end;
-  };
-  const std::vector<GptSlot>& slots = gpt->table->slots;
-  for (auto next = slots.begin(); (next = std::ranges::find_if(slots, goesOn)) != slots.end();) end = next->last + 1;
-  return end == sector ? 0 : end;
+  const auto found = std::ranges::find_if(gpt->table->slots, [&](const GptSlot& slot) {
+    return slot.type == Fdisk::GptType::lostLdmData && slot.first <= sector && slot.last >= sector;
+  });
+  return found == gpt->table->slots.end() ? 0 : found->last + 1;
+}
+
+void cutLostDynamicRoom(GptTable& table, std::uint64_t first, std::uint64_t last) {
+  constexpr std::uint64_t smallest = 2048;  // sectors: nothing that can be searched for fits in less
+  GptSlot behind;
+  for (GptSlot& slot : table.slots) {
+    if (slot.type != Fdisk::GptType::lostLdmData || slot.first > last || slot.last < first) continue;
+    if (slot.last >= last + smallest) behind = {true, slot.type, {}, last + 1, slot.last, 0, slot.name, nullptr};
+    slot.last = first - 1;
+    if (slot.last + 1 < slot.first + smallest) slot = {};
+  }
+  const auto free = std::ranges::find_if_not(table.slots, &GptSlot::inUse);
+  if (!behind.inUse || free == table.slots.end()) return;
+  Common::Guid::createRandom(behind.unique);
+  *free = std::move(behind);
 }
 
 /// A disk that is to have no table takes one partition, which fills it.
@@ -337,9 +312,6 @@ static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& re
   if (place.start == 0 || place.length == 0 || place.start > disk.lastSector()) return nullptr;
   if (place.length > disk.lastSector() + 1 - place.start || isTaken(disk, place)) return nullptr;
   if (isGptRefuted(disk)) changePlannedKind(getStyleToBe(disk), disk);
-  // Only what was found there goes where volumes of a dynamic disk may be.
-  const GptTableHolder* gpt = disk.getLayout(0).state.origin == TableOrigin::disk ? disk.getLayout(0).gpt() : nullptr;
-  if (gpt && request.isNew && crossesLostDynamicEntry(*gpt->table, place)) return nullptr;
   const GptSlot* old = findOldEntry(disk, place.start);
   if (old && request.isNew) {
     std::vector<GptSlot>& slots = disk.getLayout(0).gpt()->table->slots;

@@ -69,6 +69,8 @@ const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);
 /// Where the room for the volumes of a dynamic disk ends, if it holds the sector and the disk has lost its database.
 /// Then any volume in it may go on on another disk. 0 elsewhere.
 std::uint64_t endOfLostDynamicRoom(const DiskLayout& layout, std::uint64_t sector);
+/// Takes a partition's sectors out of that room. The rest keeps an entry, by which a later search knows it.
+void cutLostDynamicRoom(GptTable& table, std::uint64_t first, std::uint64_t last);
 /// Whether the disk still holds the table that the layout was read from.
 [[nodiscard]] bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected);
 /// The same for the saved layout. If not, nothing may be written to the disk.

@@ -1,7 +1,7 @@
 // Reads partition tables into the model. Nothing is repaired and nothing written here.
 #include <algorithm>
-#include <cstring>
 
+#include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
@@ -144,33 +144,19 @@ DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
   for (std::uint32_t slot = 0; slot < slots.size(); ++slot) {
     const GptSlot& entry = slots[slot];
     if (!entry.inUse || entry.first == 0 || entry.first > entry.last) continue;
-    if (Fdisk::GptType::isOfDynamicDisk(entry.type)) continue;  // without its database
+    if (entry.type == Fdisk::GptType::lostLdmData) continue;
     slots[slot].partition =
         makePartition<GptPartitionHolder>(disk, entry.first, entry.last - entry.first + 1, slot, *layout.main);
   }
   return layout;
 }
 
-/// Unless all of the place for the database can be read, and holds none of its records. The headers alone lead to
-/// nothing.
-bool isDynamic(const Gpt& gpt, Medium& medium) {
-  constexpr std::uint64_t largest = 64 << 20;
-  bool hasVolumes = false, hasPlace = false;
+bool isDynamic(const Gpt& gpt) {
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
-    const GptEntry entry = gpt.entry(slot);
-    hasVolumes |= entry.type == Fdisk::GptType::ldmData;
-    if (entry.type != Fdisk::GptType::ldmMetadata) continue;
-    hasPlace = true;
-    const std::uint64_t first = entry.first.value(), last = entry.last.value(), count = last - first + 1;
-    if (first > last || last > medium.lastSector() || count > largest / medium.sectorSize()) return true;
-    Fdisk::AlignedBuffer buffer(count * medium.sectorSize());
-    if (medium.io(IoOp::Read, first, buffer.data(), count).failed()) return true;
-    for (std::size_t place = 0; place < buffer.size(); place += Fdisk::Ldm::sectorSize) {
-      const auto begins = [&](const char* record) { return std::memcmp(buffer.data() + place, record, 4) == 0; };
-      if (begins("VMDB") || begins("VBLK")) return true;
-    }
+    const Common::Guid type = gpt.entry(slot).type;
+    if (type == Fdisk::GptType::ldmMetadata || type == Fdisk::GptType::ldmData) return true;
   }
-  return hasVolumes && !hasPlace;
+  return false;
 }
 
 /// Whether the header of a dynamic disk's database can't be read. It may still be there.
@@ -231,8 +217,8 @@ bool isDoubtful(const Gpt& gpt, const MbrSector& sector, Medium& medium) {
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
 /// database, too.
 bool isNamedDynamic(const Gpt& gpt, const MbrSector& sector, stddisk& disk) {
+  if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
   Medium medium(disk);
-  if (gpt.mayBeOld() || !isDynamic(gpt, medium)) return false;
   if (!isDoubtful(gpt, sector, medium)) return true;
   using Fdisk::Ldm::LdmDiskType;
   return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
@@ -241,7 +227,7 @@ bool isNamedDynamic(const Gpt& gpt, const MbrSector& sector, stddisk& disk) {
 
 /// Of a GPT that sector 0 doesn't name. A second copy alone may be older than what the disk holds: the database tells.
 bool isStillDynamic(const Gpt& gpt, Medium& medium) {
-  if (gpt.isPrimaryGood()) return isDynamic(gpt, medium);
+  if (gpt.isPrimaryGood()) return isDynamic(gpt);
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
     const GptEntry entry = gpt.entry(slot);
     if (entry.type != Fdisk::GptType::ldmMetadata) continue;
@@ -251,14 +237,37 @@ bool isStillDynamic(const Gpt& gpt, Medium& medium) {
   return hidesDatabase(gpt, medium);
 }
 
-/// Whether the header of a dynamic disk is where the GPT has it. Then that isn't from an earlier life of the disk.
-bool hasDynamicHeader(const Gpt& gpt, Medium& medium) {
+/// That of a dynamic disk, where the GPT has it. Then that isn't from an earlier life of the disk.
+std::optional<Fdisk::Ldm::PrivHead> findDynamicHeader(const Gpt& gpt, Medium& medium) {
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
     const GptEntry entry = gpt.entry(slot);
     Fdisk::Ldm::DatabaseHeads heads;
-    if (entry.type == Fdisk::GptType::ldmMetadata && ReadPrivHead(medium, entry.last.value(), heads).ok()) return true;
+    if (entry.type == Fdisk::GptType::ldmMetadata && ReadPrivHead(medium, entry.last.value(), heads).ok()) {
+      return heads.privHead;
+    }
+  }
+  return {};
+}
+
+/// Whether another disk has the database of the group. Then its volumes may be in use, though this disk has lost its
+/// own.
+bool isKnownToGroup(const Fdisk::Ldm::PrivHead& header, const stddisk& disk) {
+  for (stddisk* other = disk.getComputer()->firstDisk; other; other = other->next) {
+    if (other == &disk) continue;
+    Medium medium(*other);
+    Fdisk::Ldm::LdmDisk member = Fdisk::Ldm::detectDiskStyle(other->getNumber(), medium);
+    if (member.dgGuid == header.dgGuid.text() && ValidateDatabase(medium, member.heads).ok()) return true;
   }
   return false;
+}
+
+/// Without its database a dynamic disk would hide all that lies on it. Only the room for its volumes is noted: any of
+/// them may be a piece of a larger one.
+void dropDynamicTypes(std::vector<GptSlot>& slots) {
+  for (GptSlot& slot : slots) {
+    if (slot.type == Fdisk::GptType::ldmData) slot.type = Fdisk::GptType::lostLdmData;
+    if (slot.type == Fdisk::GptType::ldmMetadata) slot = {};
+  }
 }
 
 /// What lies behind sector 0, where a GPT would.
@@ -298,10 +307,14 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   const Behind behind = wasGpt ? Behind::nothing : whatLiesBehind(sector, medium);
   const bool staysMbr = behind == Behind::loader;
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
-  if (gpt && isStillDynamic(*gpt, medium)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
+  const auto dynamicHeader = gpt ? findDynamicHeader(*gpt, medium) : std::nullopt;
+  if (gpt && (isStillDynamic(*gpt, medium) || (dynamicHeader && isKnownToGroup(*dynamicHeader, disk)))) {
+    return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
+  }
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
+    dropDynamicTypes(layout.gpt()->table->slots);
     if (wasGpt) keepStartingEntries(*layout.mbrTable, sector);
   } else {
     const bool becomesGpt = !staysMbr && (wasGpt || disk.lastSector() > mbrLimit || Gpt::hasHeader(medium));
@@ -313,7 +326,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
   layout.state.namesGpt = wasGpt;
-  if (gpt && hasDynamicHeader(*gpt, medium)) layout.state.isStrayGpt = false;
+  if (dynamicHeader) layout.state.isStrayGpt = false;
   return layout;
 }
 

@@ -191,6 +191,7 @@ Error TablePartitionHolder::relocate(std::uint64_t newFirst, std::uint64_t newCo
     table->getEntries()[entryIndex].raw.place(newFirst, newCount, table->first, disk->geometry());
     table->markChanged();
   } else if (GptTableHolder* gpt = gptOf(*this)) {
+    cutLostDynamicRoom(*gpt->table, newFirst, end - 1);
     for (GptSlot& slot : gpt->table->slots) {
       const bool isOld = slot.inUse && !slot.partition;
       if (isOld && slot.first < end && slot.last >= newFirst) slot = {};

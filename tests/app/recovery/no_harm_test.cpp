@@ -1073,7 +1073,7 @@ TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
   DiskImage disk(diskSectors);
   build(disk,
         {table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n,,AF9B60A0-1431-4F62-BC68-3311714A69AD"),
-         shell("printf VBLK | dd of=$disk seek=2100 conv=notrunc"), at(10, 10, ext4), zeroed(0, 1)});
+         at(10, 10, ext4), zeroed(0, 1)});
   EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty());
   zeroed(1, 33)(disk);
   EXPECT_FALSE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty())
@@ -1081,8 +1081,8 @@ TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
 }
 
 TEST(DynamicDisks, WithoutTheirDatabaseGiveBackVolumesThatTheUserKnows) {
-  const std::string stillDynamic = "34+2048 5808C8AA\n2082+204800 AF9B60A0\n", esp = "307200+81920 C12A7328\n";
-  // What may be left of the others keeps an entry, but of no type that Windows knows.
+  // Their room keeps an entry, but of no type that Windows knows.
+  const std::string noneBack = "2082+204800 0B610552\n", esp = "307200+81920 C12A7328\n";
   const std::string secondBack = "2082+122880 0B610552\n124962+40960 EBD0A0A2\n165922+40960 0B610552\n";
   const std::string bothBack = "2082+122880 EBD0A0A2\n124962+40960 EBD0A0A2\n165922+40960 0B610552\n";
   const std::string firstBack = "2082+122880 EBD0A0A2\n124962+81920 0B610552\n";
@@ -1096,9 +1096,7 @@ TEST(DynamicDisks, WithoutTheirDatabaseGiveBackVolumesThatTheUserKnows) {
     return shell("truncate -s 80M $disk.v; " + ntfs + " $disk.v 2>&1; dd if=$disk.v of=$disk conv=notrunc seek=" +
                  std::to_string(start) + " count=" + std::to_string(206882 - start) + "; rm $disk.v");
   };
-  const Step lost = zeroed(0, MiB), lostButForARecord = [](DiskImage&disk) {
-    build(disk, {zeroed(0, MiB), shell("printf VMDB | dd of=$disk seek=51 conv=notrunc")});
-  };
+  const Step lost = zeroed(0, MiB);
   struct Run {
     Sectors ticked;  // none: the automatic way
     std::string after;
@@ -1108,15 +1106,16 @@ TEST(DynamicDisks, WithoutTheirDatabaseGiveBackVolumesThatTheUserKnows) {
     std::vector<Run> runs;
   } cases[] = {
       {{withEsp, at(150, 40, fat32), first, second, lost},
-       {{{}, stillDynamic + esp},
-        {{}, stillDynamic + esp},
+       {{{}, noneBack + esp},
+        {{}, noneBack + esp},
         {{61}, secondBack + esp},
         {{}, secondBack + esp},
         {{1}, bothBack + esp}}},
       {{withEsp, at(150, 40, fat32), first, second, lost}, {{{1, 61, 150}, bothBack + esp}}},
       {{first, second, lost}, {{{}, ""}, {{61}, secondBack}, {{1}, bothBack}}},
       {{first, pieceAt(124962), lost}, {{{}, ""}, {{1, 61}, firstBack}, {{}, firstBack}, {{61}, firstBack}}},
-      {{withEsp, at(150, 40, fat32), first, lostButForARecord}, {{{}, stillDynamic + esp}, {{}, stillDynamic + esp}}},
+      // It has got an image with an MBR since, of which the first partition is lost as well.
+      {{at(20, 30, ext4), lost}, {{{}, "40960+61440 83\n"}}},
   };
   for (const auto& given : cases) {
     DiskImage disk(diskSectors);
@@ -1131,7 +1130,7 @@ TEST(DynamicDisks, WithoutTheirDatabaseGiveBackVolumesThatTheUserKnows) {
       run.ticked.empty() ? void(queueChosenPartitions(search.finds)) : applyChosenPartitions(search.finds, isTicked);
       EXPECT_EQ(search.commit(), "");
       EXPECT_EQ(outputOf("sfdisk -d " + disk.path() +
-                         " | sed -En 's/.*start= *([0-9]+), size= *([0-9]+), type=(.{8}).*/\\1+\\2 \\3/p' | sort -n"),
+                         " | sed -En 's/.*start= *([0-9]+), size= *([0-9]+), type=(.{1,8}).*/\\1+\\2 \\3/p' | sort -n"),
                 run.after);
     }
   }
@@ -1172,6 +1171,13 @@ TEST(DynamicDisks, OfWindowsGiveBackWholeVolumesOnly) {
     EXPECT_EQ(found, given.found);
     EXPECT_EQ(changedSectors(before, disk).empty(), given.back.empty());
   }
+
+  DiskImage lost(102400), other(102400);
+  runTool("cp $(find " + folder.path() + " -name '*mirrored-1.img') " + other.path());
+  runTool("cp $(find " + folder.path() + " -name '*mirrored-2.img') " + lost.path());
+  zeroed(0, MiB)(lost);
+  EXPECT_TRUE(SearchedDisk(lost.path() + ":" + other.path(), undelete_class::quick).regions.empty())
+      << "the other half knows what lies there";
 }
 
 TEST(StoppedSearches, LeaveWhatTheyHaveNotComeToAsItIs) {
