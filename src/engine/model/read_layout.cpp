@@ -170,39 +170,23 @@ bool hidesDatabase(const Gpt& gpt, Medium& medium) {
   return false;
 }
 
-/// Whether a volume ends with that place, and not before.
-bool isFilled(Medium& medium, std::uint64_t first, std::uint64_t last) {
-  if (first > last || last > medium.lastSector()) return false;
-  PartitionParameters volume;
-  volume.drive = &medium;
-  volume.sectorSize = medium.sectorSize();
-  volume.start = first;
-  volume.size = last + 1 - first;
-  volume.candidates = resizer::allTypes;
-  if (resizer::ProbePartition(volume).failed() || volume.type == resizer::FSType::none) return false;
-  const std::uint64_t roundedOff = (1 << 20) / medium.sectorSize();
-  return volume.fileSystemSize <= volume.size && volume.size - volume.fileSystemSize < roundedOff;
-}
-
-/// Whether a volume fills one of the GPT's partitions. An older GPT may have begun with the same one: it doesn't count
-/// where a volume fills a partition of the MBR that begins inside another, and crosses none that is filled itself.
-bool isBorneOut(const Gpt& gpt, const MbrSector& hybrid, Medium& medium) {
-  std::vector<GptEntry> entries;
+/// Whether a volume ends with its entry, and not before.
+bool isBorneOut(const Gpt& gpt, Medium& medium) {
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
-    if (!gpt.entry(slot).isFree()) entries.push_back(gpt.entry(slot));
+    const GptEntry entry = gpt.entry(slot);
+    if (entry.isFree() || entry.first.value() > entry.last.value() || entry.last.value() > medium.lastSector())
+      continue;
+    PartitionParameters volume;
+    volume.drive = &medium;
+    volume.sectorSize = medium.sectorSize();
+    volume.start = entry.first.value();
+    volume.size = entry.last.value() + 1 - volume.start;
+    volume.candidates = resizer::allTypes;
+    if (resizer::ProbePartition(volume).failed() || volume.type == resizer::FSType::none) continue;
+    const std::uint64_t roundedOff = (1 << 20) / medium.sectorSize();
+    if (volume.fileSystemSize <= volume.size && volume.size - volume.fileSystemSize < roundedOff) return true;
   }
-  const auto isFull = [&](const GptEntry& own) { return isFilled(medium, own.first.value(), own.last.value()); };
-  const auto refutes = [&](const MbrEntry& entry) {
-    if (!isUsed(entry) || entry.type == MbrEntry::protectiveType || entry.isLink()) return false;
-    const std::uint64_t first = entry.start.value(), last = first + entry.count.value() - 1;
-    const auto holdsStart = [&](const GptEntry& own) { return own.first.value() < first && first <= own.last.value(); };
-    const auto speaksForGpt = [&](const GptEntry& own) {
-      return own.first.value() <= last && first <= own.last.value() && isFull(own);
-    };
-    return std::ranges::any_of(entries, holdsStart) && isFilled(medium, first, last) &&
-           std::ranges::none_of(entries, speaksForGpt);
-  };
-  return std::ranges::any_of(entries, isFull) && std::ranges::none_of(hybrid.entries, refutes);
+  return false;
 }
 
 /// Whether the disk may have got the image of a smaller one since this copy was written. A hybrid MBR doesn't name the
@@ -211,7 +195,7 @@ bool isDoubtful(const Gpt& gpt, const MbrSector& sector, Medium& medium) {
   const bool namesNoPlace = std::ranges::any_of(sector.entries, [](const MbrEntry& entry) {
     return entry.type == MbrEntry::protectiveType && entry.count.value() == UINT32_MAX;
   });
-  return gpt.isAssumed() && (namesNoPlace || (gpt.isRefutedBy(sector) && !isBorneOut(gpt, sector, medium)));
+  return gpt.isAssumed() && (namesNoPlace || (gpt.isRefutedBy(sector) && !isBorneOut(gpt, medium)));
 }
 
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the

@@ -986,7 +986,6 @@ TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
   // Nor does the first one of a hybrid MBR, but its partitions tell which copy is too old.
   const std::string asHybrid = "sgdisk -h 1:3 $disk";
   const Step none = shell("true"), basic = table("label: gpt\\n4M,80M");
-  const Step beginsTheSame = table("label: gpt\\n1M,20M\\n21M,20M");
   const Step dynamic =
       table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n4M,80M,AF9B60A0-1431-4F62-BC68-3311714A69AD");
   const struct {
@@ -1001,8 +1000,7 @@ TEST(GptCopies, FromBeforeTheDiskGotAnImageReserveNothing) {
                {dynamic, "true", asByWindows, "gpt 1:1+20 2:31+20"},
                {basic, asHybrid, none, "gpt 1:1+20 2:31+20", 2},
                {dynamic, asHybrid, none, "gpt 1:1+20 2:31+20", 2},
-               {none, asHybrid, none, "gpt 1:1+20 2:31+20", 2},
-               {beginsTheSame, "sgdisk -h 3 $disk", none, "gpt 1:1+20 3:31+20", 1}};
+               {none, asHybrid, none, "gpt 1:1+20 2:31+20", 2}};
   for (const auto& given : cases) {
     SCOPED_TRACE(&given - cases);
     DiskImage disk(diskSectors);
