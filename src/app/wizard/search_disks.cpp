@@ -2,6 +2,7 @@
 
 #include "app/wizard/recovery_texts.h"
 #include "common/escape_markup.h"
+#include "engine/lu_api.h"
 #include "gui/dialogs/fxq_message_box.h"
 #include "gui/frame/fx_quorvex_app.h"
 #include "gui/wizard/fxq_wizard_dialog.h"
@@ -13,6 +14,7 @@ using Common::WString;
 using Box = FXQMessageBox;
 
 static SearchDisks lockDisks() {
+  handleDeviceChange();  // a disk may have been plugged in again since the last search
   std::vector<LockedDisk> held;
   SearchDisks disks{collectSearchRegions(&held), {}};
   for (const LockedDisk& disk : held) {
