@@ -86,6 +86,9 @@ inline constexpr Common::Guid biosBoot = guid("21686148-6449-6E6F-744E-656564454
 /// can't be told from pieces of larger ones.
 inline constexpr Common::Guid lostLdmData = guid("0B610552-E65B-4EEE-BE19-080A9E13E51C");
 
+/// Whether the entry says nothing of the volumes in it.
+constexpr bool isRoomForDynamicVolumes(const Common::Guid& type) { return type == ldmData || type == lostLdmData; }
+
 /// The type that a partition of an MBR type gets on a GPT disk; basic data where there is no other.
 const Common::Guid& fromMbrType(std::uint8_t type);
 /// 0 when no MBR type stands for it.

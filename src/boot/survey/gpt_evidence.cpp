@@ -8,6 +8,7 @@
 #include "common/error_codes.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/gpt_types.h"
 
 namespace kel {
 namespace {
@@ -53,8 +54,8 @@ void take(Evidence& evidence, const PartitionPtr& find, const Gpt& gpt) {
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
     const GptEntry entry = gpt.entry(slot);
     const std::uint64_t first = find->getStartSector();
-    if (entry.isFree() || entry.first.value() != first || entry.last.value() < first + find->getSectorCount() - 1)
-      continue;
+    if (entry.isFree() || Fdisk::GptType::isRoomForDynamicVolumes(entry.type)) continue;
+    if (entry.first.value() != first || entry.last.value() < first + find->getSectorCount() - 1) continue;
     evidence.claim(find, {.guid = entry.unique, .diskGuid = gpt.diskGuid(), .number = slot + 1});
     FormerEntry& former = evidence.entryOf(find);
     former.gptType = entry.type;

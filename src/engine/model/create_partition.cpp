@@ -287,7 +287,7 @@ void cutLostDynamicRoom(GptTable& table, std::uint64_t first, std::uint64_t last
   constexpr std::uint64_t smallest = 2048;  // sectors: nothing that can be searched for fits in less
   GptSlot behind;
   for (GptSlot& slot : table.slots) {
-    if (slot.type != Fdisk::GptType::lostLdmData || slot.first > last || slot.last < first) continue;
+    if (slot.type != Fdisk::GptType::lostLdmData || slot.partition || slot.first > last || slot.last < first) continue;
     if (slot.last >= last + smallest) behind = {true, slot.type, {}, last + 1, slot.last, 0, slot.name, nullptr};
     slot.last = first - 1;
     if (slot.last + 1 < slot.first + smallest) slot = {};

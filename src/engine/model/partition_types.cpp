@@ -101,7 +101,8 @@ const char* getPartitionTypeName(std::uint8_t type) {
 }
 
 bool isUsableGptTypeGuid(const Common::Guid& type) {
-  return !type.isZero() && type != Fdisk::GptType::ldmData && type != Fdisk::GptType::microsoftReserved;
+  using namespace Fdisk::GptType;
+  return !type.isZero() && !isRoomForDynamicVolumes(type) && type != microsoftReserved;
 }
 
 bool isDataPartitionType(std::uint8_t type, bool strict) {
