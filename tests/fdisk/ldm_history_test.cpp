@@ -1016,6 +1016,7 @@ TEST_F(GroupWithAPast, ShowsNoHalfOfAMirrorAsReadableThatWasNeverWritten) {
   disks.putBack(2);
   group = disks.read();
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+  EXPECT_TRUE(ReactivateVolume(group, mirror.rid).failed());
 }
 
 TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {

@@ -124,8 +124,11 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
     if (error.failed()) return error;
+    const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
+    const bool isThere =
+        isRedundant ? hasSource(changed, volumeRid) : changed.GetVolumeState(volume) != LdmVolumeState::Failed;
+    if (!isThere) return ldmError(ErrorCode::ldmVolumeFailed);
     if (!isRedundant) return {};
-    if (!hasSource(changed, volumeRid)) return ldmError(ErrorCode::ldmVolumeFailed);
     makeVolumeActive(changed, volumeRid);
     return {};
   });
