@@ -109,6 +109,20 @@ bool showsGarbage(const MbrTableHolder& first, std::uint64_t extendedEnd) {
   return false;
 }
 
+/// Garbage that says where the partition was. It would be shown as a second one there.
+std::pair<MbrTableHolder*, unsigned> findGarbageOf(MbrTableHolder& first, std::uint64_t start, std::uint64_t length) {
+  for (MbrTableHolder* table = &first; table;) {
+    for (const unsigned slot : {2, 3}) {
+      const Entry& entry = table->getEntries()[slot];
+      const bool isThere = table->first + entry.raw.start.value() == start && entry.raw.count.value() == length;
+      if (entry.isGarbage && isThere) return {table, slot};
+    }
+    Entry* link = table->extendedEntry();
+    table = link ? link->table.get() : nullptr;
+  }
+  return {};
+}
+
 /// Where no other partition is, some programs show garbage as one.
 void dropGarbageOfEmpty(MbrTableHolder& extended) {
   const auto isUsed = [](const Entry& entry) { return entry.partition || entry.table; };
@@ -292,12 +306,19 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
   const std::uint64_t first = extended->table->first, oldEnd = first + extended->raw.count.value();
   const auto isInTheWay = [&](const Entry& entry) { return reachesInto(entry, oldEnd, end); };
   if (start <= first || (end > oldEnd && std::ranges::any_of(entries, isInTheWay))) return {};
-  if (end > oldEnd && showsGarbage(*extended->table, end)) return {};
-  const LogicalSlot added = Chain(*extended).add(start, tableStart, length);
-  if (added.table && end > oldEnd) {
-    extended->raw.place(first, end - first, 0, root.disk->geometry());
-    root.markChanged();
+  if (end <= oldEnd) return Chain(*extended).add(start, tableStart, length);
+
+  const auto [table, slot] = findGarbageOf(*extended->table, start, length);
+  Entry old = table ? std::exchange(table->getEntries()[slot], {}) : Entry{};
+  const LogicalSlot added =
+      showsGarbage(*extended->table, end) ? LogicalSlot{} : Chain(*extended).add(start, tableStart, length);
+  if (!added.table) {
+    if (table) table->getEntries()[slot] = std::move(old);
+    return {};
   }
+  if (table) table->markChanged();
+  extended->raw.place(first, end - first, 0, root.disk->geometry());
+  root.markChanged();
   return added;
 }
 

@@ -295,3 +295,19 @@ TEST(LogicalPartitionsTogether, LeaveNoGarbageToProgramsThatShowIt) {
   EXPECT_TRUE(disk.remove(10240).ok());
   EXPECT_EQ(listPartitions(image), (std::vector<ListedPartition>{{1, 8192, 80000}}));
 }
+
+TEST(LogicalPartitionsTogether, ShowOneOnceThatAnOldEntryNamesBehindTheExtendedPartition) {
+  DiskImage image(131072);
+  image.sfdisk(three);
+  EXPECT_TRUE(Fdisk::Format::changeExtendedTable(image, 18432, [](Fdisk::Format::MbrSector& table) {
+                table.entries[2] = table.entries[0];
+                table.entries[2].start = 98304 - 18432;
+                return Common::Error();
+              }).ok());
+  TableDisk disk(image);
+  const std::vector<ListedPartition> before = listPartitions(image);
+  EXPECT_TRUE(disk.create(98304, 96256, 8192));
+  const std::vector<ListedPartition> after = listPartitions(image);
+  ASSERT_EQ(after.size(), before.size() + 1);
+  EXPECT_EQ(after.back().first, 98304u);
+}
