@@ -884,64 +884,6 @@ TEST_F(GroupWithAPast, PutsNothingOverAVolumeThatADiskHasTogetherWithTheCopyOfAn
   EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
 }
 
-TEST_F(GroupWithAPast, PutsNothingOverAVolumeWhoseOtherDiskIsReplacedByAnOlderCopy) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
-  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
-  disks.take(copy);
-  const Volume volume = make(LdmVolType::Spanned, 400, {1, 2});
-  for (const std::uint32_t id : {1, 2}) disks.take(id);
-  disks.putBack(copy);
-  make(LdmVolType::Simple, 100, {copy});
-  disks.putBack(1);
-  LdmDiskGroup group = disks.read();
-  std::uint64_t rid = 0;
-  const VolumeRequest request{.size = 100, .space = {{group.findDiskById(1)->diskRid}}, .reactivatesDisks = true};
-  EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
-  make(LdmVolType::Simple, 100, {copy});
-  disks.take(copy);
-  disks.putBack(2);
-  EXPECT_TRUE(isThere(volume));
-}
-
-TEST_F(GroupWithAPast, TakesADiskBackThatAloneKnowsOfAVolumeWhoseCreationWasCut) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
-  const auto create = [&](LdmDiskGroup& group) {
-    std::uint64_t rid = 0;
-    const SpaceRequests space = {{group.findDiskById(1)->diskRid, 200}, {group.findDiskById(2)->diskRid, 200}};
-    return CreateVolume(group, {.type = LdmVolType::Spanned, .size = 400, .space = space}, rid);
-  };
-  for (const std::uint32_t away : {1, 2}) {
-    cutEverywhere(create, [&] {
-      disks.take(away);
-      make(LdmVolType::Simple, 100, {3 - away}, true);
-      disks.putBack(away);
-      EXPECT_FALSE(disks.read().findDiskById(away)->past.hasOwnData());
-    });
-  }
-}
-
-TEST_F(GroupWithAPast, TakesADiskBackWhoseVolumeAnotherHadBroughtAndThatWasDeletedThen) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
-  disks.take(3);
-  const Volume apart = make(LdmVolType::Spanned, 400, {1, 2});
-  for (const std::uint32_t id : {1, 2}) disks.take(id);
-  disks.putBack(3);
-  make(LdmVolType::Simple, 100, {3});
-  disks.putBack(2);
-  make(LdmVolType::Simple, 100, {2}, true);
-  LdmDiskGroup group = disks.read();
-  const std::vector<LdmVolume> volumes = group.volumes();
-  const auto brought = std::ranges::find(volumes, apart.size, &LdmVolume::size);
-  ASSERT_NE(brought, volumes.end());
-  ASSERT_EQ(DeleteVolume(group, brought->rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  disks.putBack(1);
-  EXPECT_FALSE(disks.read().findDiskById(1)->past.hasOwnData());
-}
-
 TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

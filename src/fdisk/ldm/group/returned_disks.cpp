@@ -95,42 +95,6 @@ bool needsMember(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   return countOnMembers(group, own, own.childrenOf(plex)) > spare;
 }
 
-/// By its number: the newest store apart from the group that a disk has told it of.
-std::uint64_t newestStoreApart(const Records& group) {
-  const auto found = std::ranges::find(group, VblkKind::Dg, &Vblk::kind);
-  return found == group.end() ? 0 : found->as<DgFields>()->LogId;
-}
-
-/// Whether the group can't have deleted this copy of a volume, for it never had it: the disk got it after its last
-/// store with the group, no other has told of it, and the group has made others meanwhile. The member that should hold
-/// the rest is an older copy then. After a store that was cut off, which may be missing here as well, the group's
-/// numbers go on above the disk's.
-bool wasNeverKnown(const LdmDiskGroup& group, const Database& own, const Vblk& plex, std::uint64_t store) {
-  const std::uint64_t last = own.vmdb.committedLogId.value();
-  // Other programs don't note their stores in the records of disks.
-  if (own.ownDisk()->as<DiskFields>()->LogId != last) return false;
-  if (commitIdOf(plex) <= std::max(store, newestStoreApart(group.records))) return false;
-  // Where its other disks were missing, it was an older volume that had come back.
-  const auto wasThere = [&](const Vblk* piece) {
-    const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-    return disk && disk->LogId > commitIdOf(plex);
-  };
-  if (!std::ranges::all_of(own.records.childrenOf(plex), wasThere)) return false;
-  return std::ranges::any_of(group.records, [&](const Vblk& record) {
-    return commitIdOf(record) > store && commitIdOf(record) <= last && !hasSame(own.records, record);
-  });
-}
-
-/// The group may delete what the disk brings before others come back that have the rest of it.
-void noteStoreApart(LdmDiskGroup& group, const LdmDisk& disk) {
-  const std::uint64_t last = disk.heads.vmdb.committedLogId.value();
-  const auto found = std::ranges::find(group.records, VblkKind::Dg, &Vblk::kind);
-  const bool isKnown = disk.dbState == LdmDbState::Valid && last <= group.nextLogCommitId;
-  if (!disk.past.mayBeNewest || !isKnown || found == group.records.end()) return;
-  auto& fields = *found->as<DgFields>();
-  fields.LogId = std::max(fields.LogId, last);
-}
-
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
   return std::ranges::any_of(group.records, [&](const Vblk& record) {
     const auto* known = record.as<SubdiskFields>();
@@ -407,8 +371,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     return there && (!past.mayBeNewest || there->Size >= place.Size);
   };
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
-    const bool isNews = !knownVolume && wasNeverKnown(group, own, plex, asKnown.LogId);
-    if ((needsMember(group, own.records, plex) && !isNews) || own.records.lacksData(plex) ||
+    if (needsMember(group, own.records, plex) || own.records.lacksData(plex) ||
         std::ranges::all_of(own.records.childrenOf(plex), isKept)) {
       return false;
     }
@@ -489,7 +452,6 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   for (const std::uint64_t rid : diskRids) {
     LdmDisk& disk = *group.findDiskByRid(rid);
-    noteStoreApart(group, disk);
     disk.diskType = LdmDiskType::Dynamic;
     disk.past = {};
   }
