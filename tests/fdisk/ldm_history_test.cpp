@@ -793,6 +793,23 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatWasGivenUpElsewhereForAnOldOne) {
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfOfAReturningDiskThatAnotherKnowsAsOld) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 3});
+  for (const std::uint32_t id : {2, 3}) disks.take(id);
+  make(LdmVolType::Simple, 100, {4});  // the second half counts as old here
+  for (const std::uint32_t id : {1, 4}) disks.take(id);
+  for (const std::uint32_t id : {2, 3}) disks.putBack(id);
+  make(LdmVolType::Simple, 100, {3});  // and the first one there
+  for (const std::uint32_t id : {2, 3}) disks.take(id);
+  disks.putBack(4);
+  make(LdmVolType::Simple, 100, {4});
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

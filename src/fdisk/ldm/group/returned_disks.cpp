@@ -438,9 +438,13 @@ static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& di
     for (const Vblk* piece : piecesOf(group.records, volume)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       const bool isMember = disk && (disk->diskType == LdmDiskType::Dynamic || diskRids.contains(disk->diskRid));
-      if (!isMember || current.contains(piece->rid) || group.isToBeFilled(*piece)) continue;
+      // What the others say of a disk that stays out would be forgotten when they are members.
+      const bool isSaidToBeOld = std::ranges::any_of(diskRids, [&](std::uint64_t rid) {
+        return group.findDiskByRid(rid)->past.contestedPieces.contains(piece->rid);
+      });
+      if (!(isMember || isSaidToBeOld) || current.contains(piece->rid) || group.isToBeFilled(*piece)) continue;
       markAsOld(group, volume, *piece);
-      if (!disk->past.lostPieces.contains(piece->rid)) continue;
+      if (!disk || !disk->past.lostPieces.contains(piece->rid)) continue;
       group.records.fieldsOf<SubdiskFields>(piece->rid)->Flags |= SubdiskFields::waitsForRebuild;
     }
   }
