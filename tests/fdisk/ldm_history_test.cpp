@@ -1317,6 +1317,28 @@ TEST_F(GroupWithAPast, TrustsAColumnThatWasMadeAnewThoughADiskThatStaysOutKnowsI
   EXPECT_TRUE(isThere(volume));
 }
 
+TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAVolumeOfItsOwnKnowsItAsOld) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(1);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+  disks.take(3);
+  make(LdmVolType::Simple, 100, {2});
+  disks.take(2);
+  disks.putBack(1);
+  const Volume own = make(LdmVolType::Simple, 200, {1});
+  for (const std::uint32_t id : {1, 4}) disks.take(id);
+  disks.putBack(2);
+  make(LdmVolType::Simple, 100, {2});
+  for (const std::uint32_t id : {1, 3, 4}) disks.putBack(id);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+  EXPECT_EQ(std::ranges::count(group.volumes(), own.size, &LdmVolume::size), 1);
+}
+
 TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

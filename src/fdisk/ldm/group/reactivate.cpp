@@ -73,6 +73,18 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   stampRecord(group, volumeRid);
 }
 
+/// Disks without a piece of the volume that call some of it old. As long as they stay out, they would go on saying so
+/// when it is whole again. One that can't come back does no more harm than that.
+void reactivateDisksThatContest(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
+    for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
+      for (const LdmDisk& disk : group.disks) {
+        if (disk.past.contestedPieces.contains(rid)) std::ignore = reactivateStalledDisk(group, disk.diskRid);
+      }
+    }
+  }
+}
+
 }  // namespace
 
 Common::Error reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid, const char* complaint) {
@@ -124,6 +136,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
     if (error.failed()) return error;
+    reactivateDisksThatContest(changed, volumeRid);
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
     const bool isThere =
         isRedundant ? hasSource(changed, volumeRid) : changed.GetVolumeState(volume) != LdmVolumeState::Failed;
