@@ -436,7 +436,7 @@ void History::changeGroup(const Step& step) {
         });
     const auto isGivenUp = [&](const Place& place) {
       return present.contains(place.disk) ? !listed_[step.volume].contains(place)
-                                          : step.disks.front() == 0 && !missesMore;
+                                          : step.disks.front() == 0 && !missesMore && !volume.alone.contains(place);
     };
     std::ranges::copy_if(volume.places, std::inserter(volume.givenUp, volume.givenUp.end()), isGivenUp);
     std::erase_if(volume.places, isGivenUp);
@@ -693,6 +693,11 @@ void History::checkVolume(unsigned number, const PSPortion& portion, const Bench
     const Place place{shape, piece.column, piece.volumeOffset, slot, piece.start, piece.size};
     volume.places.insert(place);
     listed_[number].insert(place);
+    if (isRedundant(location.volumeType)) {
+      volume.alone.erase(place);
+    } else {
+      volume.alone.insert(place);
+    }
     if (DM::isUsable(piece, location.volumeType)) usable_[number].push_back(place);
   }
   // One without redundancy is only read when it may have been put together of old and new pieces, and says so.

@@ -26,6 +26,7 @@ struct Volume {
   std::set<unsigned> newest;      // several where its disks were used apart, and none once it is deleted
   std::set<Place> places;
   std::set<Place> givenUp;  // which disks that were away may still take for the volume
+  std::set<Place> alone;    // where it had no redundancy when it was last seen, so that nothing notes who writes it
 
   Version& version(unsigned number) { return versions[number - 1]; }
 };
