@@ -87,8 +87,6 @@ TEST_F(Commit, AsksAboutASectorThatCantBeWritten) {
 
 TEST_F(Commit, SaysThatTheDiskIsGone) {
   proceedWith("vanishing-late");
-  see("can't be written");
-  press("Cancel");
   see("A disk doesn't answer any more");
   press("OK");
   seeEnd();

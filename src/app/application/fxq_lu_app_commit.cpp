@@ -26,9 +26,8 @@ void FXQLuAppCommit::begin() {
 ErrorAnswer FXQLuAppCommit::onDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector,
                                           std::uint32_t count, const Common::Error& error) {
   const bool isOnlyRead = !writtenDisks_.empty() && !writtenDisks_.contains(disk);
-  if (hasGivenUp_) return errorAbort;
-  // Nothing helps an unplugged disk, and the end of the commit tells of it.
-  if (operation == static_cast<std::uint32_t>(IoOp::Read) && (isOnlyRead || isUnplugged(disk))) return errorAbort;
+  if (hasGivenUp_ || (isOnlyRead && operation == static_cast<std::uint32_t>(IoOp::Read))) return errorAbort;
+  if (isUnplugged(disk)) return errorAbort;  // nothing helps, and the end of the commit tells of it
   const ErrorAnswer answer = app_.askDiskIoError(disk, operation, sector, count, error);
   hasGivenUp_ = app_.isCommitting() && answer == errorAbort;
   return answer;
