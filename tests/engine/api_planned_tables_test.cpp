@@ -15,8 +15,10 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
     std::uint64_t type, hiddenValue, partitions;  // the first one is active and hidden
     std::size_t made;
     std::string first;
+    std::uint64_t logical = 0;  // of those behind the first one
   } cases[] = {
       {"five make it a GPT", false, 7, Mbr::Hidden, 5, 5, "type 7 active hidden"},
+      {"so do four beside the extended one", false, 7, Mbr::Hidden, 6, 6, "type 7 active hidden", 2},
       {"which hides no other type", false, 0x83, Mbr::Hidden, 5, 4, "type 131 active hidden"},
       {"hidden alone, as if free", false, 7, Mbr::Blank, 1, 1, "type 7 active hidden"},
       {"boot code where types are noted", true, 0x83, Mbr::Hidden, 1, 1, "type 131 active"},
@@ -31,7 +33,7 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
     for (std::uint64_t i = 0; i < example.partitions; ++i) {
       queueStep({{Do::createPartition, 0},
                  {Do::setFileSystem, 0},
-                 {Do::setPrimary, 1},
+                 {Do::setPrimary, i == 0 || i > example.logical},
                  {Do::setStart, 2048 + 8192 * i},
                  {Do::setLength, 4096}});
       if (i != 0) continue;

@@ -127,8 +127,11 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
   request.typeGuid = plan.gptType;
   request.isNew = true;
   request.complete = [&](holder& created) {
-    // On the disk it was settled by the replay, which may have come to another kind of table since.
-    if (!direct && created.isPrimary() != place.isPrimary) return Common::ErrorRecord::create(EngineError::notCreated);
+    // In the commit it was settled by the replay, which may have come to a GPT since.
+    const bool isSettled = direct || (plan.made != 0 && disk.getLayout(0).gpt());
+    if (!isSettled && created.isPrimary() != place.isPrimary) {
+      return Common::ErrorRecord::create(EngineError::notCreated);
+    }
     return completeEntry(created, plan, own);
   };
   // Only a new partition uses up an id, and a commit gives it that of the replay, by which later commands know it. They
