@@ -289,6 +289,12 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
   return {entry.table.get(), 0};
 }
 
+/// Whether the extended partition came with what is queued, and has lost all that was in it.
+bool isNewAndEmpty(const MbrTableHolder& extended) {
+  const MbrTableHolder* saved = extended.disk->getMbrTableHolder(1);
+  return std::ranges::all_of(extended.getEntries(), &Entry::isFree) && saved && !saved->extendedEntry();
+}
+
 }  // namespace
 
 LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
@@ -301,6 +307,12 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
   if (extended == entries.end()) extended = std::ranges::find_if(entries, isExtended);
   if (extended == entries.end()) return makeExtended(root, start, tableStart, end);
   if (!extended->table) return {};
+  if (start <= extended->table->first && isNewAndEmpty(*extended->table)) {
+    Entry old = std::exchange(*extended, {});
+    const LogicalSlot added = makeExtended(root, start, tableStart, end);
+    if (!added.table) *extended = std::move(old);
+    return added;
+  }
 
   // Never downwards: its first table would move, and the numbers of the partitions with it.
   const std::uint64_t first = extended->table->first, oldEnd = first + extended->raw.count.value();

@@ -139,6 +139,22 @@ TEST(LogicalPartitionsTogether, LeaveAGoodChainInEveryOrder) {
   }
 }
 
+TEST(LogicalPartitionsTogether, LetANewExtendedPartitionBeginElsewhereOnceItIsEmpty) {
+  for (const bool isNew : {true, false}) {
+    DiskImage image(131072);
+    image.sfdisk("label: dos\nstart=2048, size=2048, type=83");
+    TableDisk disk(image);
+    if (isNew) saveAllDiskLayouts();
+    ASSERT_TRUE(disk.create(30720, 28672, 8192));
+    if (!isNew) saveAllDiskLayouts();
+    ASSERT_TRUE(disk.remove(30720).ok());
+    EXPECT_EQ(disk.create(10240, 8192, 8192) != nullptr, isNew);
+    const std::vector<ListedPartition> first = {{1, 2048, 2048}}, both = {{1, 2048, 2048}, {5, 10240, 8192}};
+    EXPECT_EQ(listDataPartitions(image), isNew ? both : first);
+    EXPECT_EQ(complaintsAbout(image), "");
+  }
+}
+
 TEST(LogicalPartitionsTogether, LeaveRoomForNeighboursThatAreStillLost) {
   DiskImage image(131072);
   // As parted places them when it is told megabytes: a sector for the table is all that lies between two of them.
