@@ -135,6 +135,12 @@ TEST_F(Search, GoesOnWithTheNextDiskWhenOneIsGone) {
   EXPECT_THAT(lostDisks(), ElementsAre(unplugged));
   EXPECT_THAT(starts(), ElementsAre(2048));
   EXPECT_EQ(searchedSectors(), totalSectors());
+
+  finds.push_back(finds.front());  // from before it was unplugged
+  finds.back().disk = unplugged;
+  applyChosenPartitions(finds, [](const FoundPartition&) { return true; });
+  EXPECT_FALSE(finds.front().lacksDisk);
+  EXPECT_TRUE(finds.back().lacksDisk);
 }
 
 TEST_F(Search, LosesNothingWhenItIsStoppedAndContinued) {

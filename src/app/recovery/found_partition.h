@@ -43,6 +43,7 @@ struct FoundPartition {
   bool primary = false;
   State state = found;
   bool lacksEntry = false;      // it conflicts, though nothing that will be restored lies in its place
+  bool lacksDisk = false;       // the same, since its disk was unplugged
   bool hasLostFolders = false;  // something newer was written over them
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;

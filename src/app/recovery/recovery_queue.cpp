@@ -111,6 +111,12 @@ void queueTogether(std::uint64_t number, Finds& finds, Chooser chooser) {
 
 }  // namespace
 
+/// The engine forgets a disk some time after the system has lost it.
+static bool isGone(std::uint64_t number) {
+  stddisk* const disk = findDiskByNumber(static_cast<std::uint32_t>(number));
+  return !disk || disk->isUnavailable();
+}
+
 static void markThoseThatDontFit(std::vector<FoundPartition>& finds) {
   lu_api_set(Do::createPartition, 0);
   lu_api_set(Do::setPlacementMode, 2);
@@ -131,6 +137,7 @@ void markConflicts(std::vector<FoundPartition>& finds) {
     const auto isInTheWay = [&](const FoundPartition& other) { return isQueued(other) && overlap(find, other); };
     find.lacksEntry = find.state == FoundPartition::conflicting &&
                       find.doubt != FoundPartition::Doubt::overlapsPartition && std::ranges::none_of(finds, isInTheWay);
+    find.lacksDisk = find.lacksEntry && isGone(find.disk);
   }
 }
 
@@ -199,7 +206,7 @@ void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
       markChosen(*disk, {}, Chooser::automatic);
     const bool canBeChosen = find.doubt != FoundPartition::Doubt::overlapsPartition;
     find.state = canBeChosen ? FoundPartition::found : FoundPartition::conflicting;
-    find.lacksEntry = false;
+    find.lacksEntry = find.lacksDisk = false;
   }
   if (finds.empty()) return;
   // A recorded command makes the engine forget what could be done again, and release its locks.

@@ -1,6 +1,5 @@
 #include "app/wizard/fxq_deleted_partition_list.h"
 
-#include "app/recovery/search_region.h"
 #include "common/order.h"
 #include "operations/number_text.h"
 #include "operations/type_names.h"
@@ -16,7 +15,8 @@ TextId stateTextOf(const FoundPartition& find) {
   using Doubt = FoundPartition::Doubt;
   if (find.state == FoundPartition::queued) return Text::findWillBeRestored;
   if (find.doubt == Doubt::overlapsPartition) return Text::findOverlaps;
-  if (find.lacksEntry) return isUnplugged(find.disk) ? Text::findOnUnpluggedDisk : Text::findWithoutEntry;
+  if (find.lacksDisk) return Text::findOnUnpluggedDisk;
+  if (find.lacksEntry) return Text::findWithoutEntry;
   if (find.doubt == Doubt::lostFolders) return Text::findLostFolders;
   if (find.doubt == Doubt::inForeignVolume) return Text::findInForeignVolume;
   if (find.doubt == Doubt::inOtherFind) return Text::findInOtherFind;
