@@ -7,6 +7,7 @@
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
 #include "fdisk/buffer.h"
+#include "fdisk/format/remains.h"
 #include "fdisk/kept_write.h"
 #include "fdisk/table_errors.h"
 
@@ -137,15 +138,33 @@ static bool followInHybridMbr(MbrTableHolder& mbr, const Gpt& before, const std:
   return hasChanged;
 }
 
-/// Entries that stood beside a lost GPT may be older than the partitions that come back. One that crosses such a
-/// partition ends where the GPT has it end, or goes. Answers whether one has changed.
+/// Whether no volume can begin at the sector, not even one that is encrypted.
+static bool isBlank(stddisk& disk, std::uint64_t first) {
+  Fdisk::AlignedBuffer start(1 << 17);  // signatures lie up to 64 KiB from a volume's start
+  const std::uint64_t count = std::min(start.size() / disk.sectorSize(), disk.lastSector() + 1 - first);
+  return Medium(disk).io(IoOp::Read, first, start.data(), count).ok() &&
+         Fdisk::Format::isZero(start.bytes().first(count * disk.sectorSize()));
+}
+
+/// Entries that stood beside a lost GPT may be older than the partitions that come back, in one commit or in several.
+/// One that crosses such a partition ends where the GPT has it end, or in front of that partition if its own can still
+/// come back, or goes. Answers whether one has changed.
 static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::vector<GptSlot>& slots) {
+  stddisk& disk = *mbr.disk;
+  // Otherwise an entry may be all that another system has for a living partition, and stays if anything is there.
+  const bool wasLost = disk.getLayout(0).state.origin != TableOrigin::disk;
+  const auto findLost = [&](std::uint64_t start) {
+    const auto isThere = [&](const LostVolume& volume) { return volume.first == start && volume.count != 0; };
+    const auto found = std::ranges::find_if(disk.lostVolumes, isThere);
+    return found == disk.lostVolumes.end() ? nullptr : &*found;
+  };
   const auto isBeside = [](const MbrTableHolder::Entry& entry) {
     return entry.raw.type != 0 && entry.raw.type != MbrEntry::protectiveType && entry.raw.count.value() != 0;
   };
   const auto isBack = [&](const GptSlot& slot) {
     const GptEntry was = before.entry(static_cast<std::uint32_t>(&slot - slots.data()));
-    return slot.inUse && (was.isFree() || was.first.value() != slot.first || was.last.value() != slot.last);
+    const bool isNew = was.isFree() || was.first.value() != slot.first || was.last.value() != slot.last;
+    return slot.inUse && isNew && (wasLost || findLost(slot.first));
   };
   bool hasChanged = false;
   for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
@@ -158,10 +177,17 @@ static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::
     if (!isBeside(entry) || std::ranges::none_of(slots, isCrossed)) continue;
     const auto twin =
         std::ranges::find_if(slots, [&](const GptSlot& slot) { return slot.inUse && slot.first == first; });
-    if (twin != slots.end() && twin->last <= 0xFFFFFFFF) {
-      entry.raw.place(first, twin->last + 1 - first, 0, mbr.disk->geometry());
-    } else {
+    std::uint64_t next = last + 1;
+    for (const GptSlot& slot : slots) next = isCrossed(slot) ? std::min(next, slot.first) : next;
+    const LostVolume* own = findLost(first);
+    if (twin != slots.end() && twin->last <= 0xFFFFFFFF && (wasLost || isBack(*twin))) {
+      entry.raw.place(first, twin->last + 1 - first, 0, disk.geometry());
+    } else if (own && own->end() <= next && (wasLost || !own->isForeign())) {
+      entry.raw.place(first, next - first, 0, disk.geometry());
+    } else if (wasLost || isBlank(disk, first)) {
       entry = {};
+    } else {
+      continue;
     }
     hasChanged = true;
   }
@@ -210,9 +236,8 @@ Error GptTableHolder::write() {
     table->backupHeader = gpt->backupHeader();
     backup->first = table->backupHeader + 1 - backup->count;
   }
-  const bool wasLost = disk->getLayout(0).state.origin != TableOrigin::disk;
   const bool hasFollowed = followInHybridMbr(mbr, *gpt, table->slots);
-  const bool changesHybrid = (wasLost && fitEntriesBeside(mbr, *gpt, table->slots)) || hasFollowed;
+  const bool changesHybrid = fitEntriesBeside(mbr, *gpt, table->slots) || hasFollowed;
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
   Error error = gpt->write(medium);
   return error.ok() && (isNew || isOutgrown || changesHybrid) ? mbr.write() : error;

@@ -1043,6 +1043,38 @@ TEST(GptCopies, AreReplacedWithWhatStoodBesideThemUnlessItIsOlder) {
             " start= 1, size= 2047\n start= 2048, size= 61440\n");
 }
 
+TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
+  const Step hybrid = [](DiskImage& disk) {
+    build(disk, {table("label: gpt\\n1M,20M\\n31M,20M\\n61M,20M"), shell("sgdisk -h 1:2:3 $disk")});
+  };
+  const Step lost = [](DiskImage& disk) { build(disk, {zeroed(1, 33), zeroed(diskSectors - 33, 33)}); };
+  // Windows goes by the MBR alone, and has put a partition where the GPT had deleted one.
+  const Step ownOfWindows = [](DiskImage& disk) {
+    build(disk, {at(31, 60, ext4), table("label: gpt\\n1M,20M\\n41M,40M"), shell("sgdisk -h 1:2 $disk"), deleted("2"),
+                 at(41, 40, ntfs)});
+  };
+  const struct {
+    std::vector<Step> history;
+    std::vector<std::pair<std::uint64_t, std::string>> commits;  // what comes back, and the entries afterwards
+  } cases[] = {{{hybrid, at(1, 30, ext4), at(41, 40, ext4), lost}, {{1, "1+30 31+20 61+20"}, {41, "1+30"}}},
+               {{hybrid, at(1, 30, ext4), at(41, 40, ext4), lost}, {{41, "1+20"}, {1, "1+30"}}},
+               {{hybrid, at(31, 15, ntfs), at(47, 30, ext4), lost}, {{47, "1+20 31+16"}, {31, "1+20 31+15"}}},
+               {{ownOfWindows}, {{31, "1+20 41+40"}}}};
+  for (const auto& [history, commits] : cases) {
+    DiskImage disk(diskSectors);
+    build(disk, history);
+    for (const auto& [chosen, entries] : commits) {
+      SearchedDisk search(disk.path(), undelete_class::quick);
+      applyChosenPartitions(search.finds, [&](const FoundPartition& find) { return find.start == chosen * MiB; });
+      EXPECT_EQ(search.commit(), "");
+      EXPECT_EQ(
+          outputOf("sfdisk -d -Y dos " + disk.path() +
+                   " | awk -F '[=,]' '/start/ && !/=ee/ { printf s \"%d+%d\", $2 / 2048, $4 / 2048; s = \" \" }'"),
+          entries);
+    }
+  }
+}
+
 TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
   const std::vector<Step> partitioned = {table("label: gpt\\n1M,10M"), at(1, 10, ext4)};
   const std::pair<Step, std::string> cases[] = {
