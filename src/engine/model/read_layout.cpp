@@ -200,10 +200,10 @@ bool isDoubtful(const Gpt& gpt, const MbrSector& sector, Medium& medium) {
 
 /// Of a GPT that sector 0 names. Whatever took the disk since its second copy was written has taken the headers of the
 /// database, too.
-bool isNamedDynamic(const Gpt& gpt, const MbrSector& sector, stddisk& disk) {
+bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
   if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
+  if (!gpt.isAssumed()) return true;
   Medium medium(disk);
-  if (!isDoubtful(gpt, sector, medium)) return true;
   using Fdisk::Ldm::LdmDiskType;
   return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
          hidesDatabase(gpt, medium);
@@ -345,7 +345,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (namesGpt) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
-    if (gpt && isNamedDynamic(*gpt, sector, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
+    if (gpt && isNamedDynamic(*gpt, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);

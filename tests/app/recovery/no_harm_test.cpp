@@ -1108,6 +1108,15 @@ TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
   zeroed(1, 33)(disk);
   EXPECT_FALSE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty())
       << "a copy without a database is stale";
+
+  // The same where a hybrid MBR came with an image whose first partition is that of the copy.
+  DiskImage reused(diskSectors);
+  build(reused, {table("label: gpt\\n1M,20M\\n,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n"
+                       ",60M,AF9B60A0-1431-4F62-BC68-3311714A69AD"),
+                 guestDisk(0, 64 * MiB,
+                           {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4), at(31, 20, ext4),
+                            shell("sgdisk -h 3 $disk"), zeroed(1, 33)})});
+  EXPECT_EQ(describe(SearchedDisk(reused.path(), undelete_class::quick)), "1+20 31+20(in dynamic Windows)");
 }
 
 TEST(DynamicDisks, WithoutTheirDatabaseGiveBackVolumesThatTheUserKnows) {
