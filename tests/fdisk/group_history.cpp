@@ -421,7 +421,9 @@ void History::changeGroup(const Step& step) {
     for (Version& version : volume.versions) version.length = std::min(version.length, step.size);
   }
   // Who takes a half off a mirror that can't be read, or gives up the newest one while it is missing, wants the other.
-  const bool picks = !wasHere[step.volume] || !isReadable(wasShown.at(step.volume));
+  // After a cut that left no trace, nobody knows of it.
+  const bool isStored = isDone || stampOf(present) != known.store;
+  const bool picks = isStored && (!wasHere[step.volume] || !isReadable(wasShown.at(step.volume)));
   if (step.act == Act::unmirror && picks) {
     picked.insert(step.volume);
     for (const unsigned version : availableVersions(step.volume, everySlot)) {
