@@ -46,6 +46,25 @@ class GroupWithAPast : public testing::Test {
     return record && VolumeOfGroup(group, *record, disks.sectors()).read(0, volume.size) == volume.data();
   }
 
+  void remove(std::uint64_t volumeRid) {
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(DeleteVolume(group, volumeRid, true).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  }
+  std::vector<Fdisk::LdmExtentEntry> piecesOf(const Volume& volume) const {
+    const LdmDiskGroup group = disks.read();
+    return group.GetVolumeLayout(*group.records.findRecordByRid(volume.rid));
+  }
+  /// Whether the disks hold what they had of a spanned volume, whatever their group says of it.
+  bool holdsPieces(const Volume& volume, const std::vector<Fdisk::LdmExtentEntry>& pieces) const {
+    const std::vector<std::byte> data = volume.data();
+    return std::ranges::all_of(pieces, [&](const Fdisk::LdmExtentEntry& piece) {
+      const std::vector<std::byte> last = disks.image(piece.diskId).sector(piece.start + piece.size - 1);
+      return std::ranges::equal(
+          last, std::span(data).subspan((piece.volumeOffset + piece.size - 1) * sectorSize, sectorSize));
+    });
+  }
+
   /// Takes from a mirror its half on that disk; 0: on the missing one.
   void giveUpHalf(const Volume& mirror, std::uint32_t id = 0) {
     LdmDiskGroup group = disks.read();
@@ -899,6 +918,89 @@ TEST_F(GroupWithAPast, PutsNothingOverAVolumeThatADiskHasTogetherWithTheCopyOfAn
   for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
   for (const std::uint32_t id : {2u, copy}) disks.putBack(id);
   EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
+}
+
+TEST_F(GroupWithAPast, PutsNothingOverAVolumeWhoseOtherDiskIsReplacedByAnOlderCopy) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume old = make(LdmVolType::Simple, 300, {2});
+  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+  disks.take(copy);
+  const Volume volume = make(LdmVolType::Spanned, 400, {1, 2});
+  const std::vector<Fdisk::LdmExtentEntry> pieces = piecesOf(volume);
+  for (const std::uint32_t id : {1, 2}) disks.take(id);
+  disks.putBack(copy);
+  remove(old.rid);
+  disks.putBack(1);
+  make(LdmVolType::Simple, 5000, {1}, true);
+  disks.take(copy);
+  disks.putBack(2);
+  make(LdmVolType::Simple, 5000, {2}, true);
+  EXPECT_TRUE(holdsPieces(volume, pieces));
+  // Nobody can put the parts together again, but they are shown, and can be given up.
+  std::size_t parts = 0;
+  for (const LdmVolume& each : disks.read().volumes()) {
+    if (each.state != LdmVolumeState::Failed) continue;
+    remove(each.rid);
+    ++parts;
+  }
+  EXPECT_EQ(parts, 2);
+  make(LdmVolType::Mirrored, 200, {1, 2});
+  EXPECT_FALSE(holdsPieces(volume, pieces));
+}
+
+TEST_F(GroupWithAPast, TakesADiskBackAfterTheOtherOneOfItsVolumeWasRestoredFromABackup) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume old = make(LdmVolType::Simple, 300, {1}), kept = make(LdmVolType::Simple, 300, {1});
+  disks.image(2).forgetWrites();
+  remove(old.rid);
+  const Volume volume = make(LdmVolType::Spanned, 400, {1, 2});  // in the place of the old one
+  const std::vector<Fdisk::LdmExtentEntry> pieces = piecesOf(volume);
+  disks.take(1);
+  disks.image(2).cutAfter(0);
+  make(LdmVolType::Simple, 300, {2});
+  disks.putBack(1);
+  EXPECT_TRUE(isThere(kept));
+  remove(old.rid);
+  for (int i = 0; i < 2; ++i) make(LdmVolType::Simple, 5000, {1}, true);
+  EXPECT_TRUE(isThere(kept));
+  EXPECT_TRUE(holdsPieces(volume, {pieces.front()}));
+}
+
+TEST_F(GroupWithAPast, TakesADiskBackAfterTwoPowerCutsInARow) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const auto create = [&](const std::vector<std::uint32_t>& ids) {
+    return [this, ids](LdmDiskGroup& group) {
+      std::uint64_t rid = 0;
+      VolumeRequest request{.type = ids.size() > 1 ? LdmVolType::Spanned : LdmVolType::Simple, .size = 400};
+      for (const std::uint32_t id : ids) request.space.push_back({group.findDiskById(id)->diskRid, 400 / ids.size()});
+      return CreateVolume(group, request, rid);
+    };
+  };
+  cutEverywhere(create({1, 2}), [&] {
+    // Where one of them has finished the store, it is away when the power goes again.
+    const auto isDone = [&](std::uint32_t id) {
+      return !startLdm({{id, &disks.image(id)}}).groups.front().volumes().empty();
+    };
+    if (isDone(1) == isDone(2)) return;
+    const std::uint32_t away = isDone(1) ? 1 : 2, left = 3 - away;
+    const std::size_t before[] = {disks.image(1).writes().size(), disks.image(2).writes().size()};
+    for (int writes = 0, failures = 1; failures != 0; ++writes) {
+      SCOPED_TRACE(testing::Message() << "then " << writes);
+      disks.take(away);
+      int writesLeft = writes;
+      FailingDisk failing(disks.image(left), writesLeft);
+      LdmDiskGroup group = disks.read();
+      ASSERT_EQ(create({left})(group).code(), 0u);
+      failures = storeDatabase(group, {{left, &failing}}).failed();
+      make(LdmVolType::Simple, 100, {left});
+      disks.putBack(away);
+      make(LdmVolType::Simple, 100, {away}, true);
+      for (const std::uint32_t id : {1, 2}) disks.image(id).cutAfter(before[id - 1]);
+    }
+  });
 }
 
 TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {

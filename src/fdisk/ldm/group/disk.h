@@ -51,7 +51,8 @@ struct DiskPast {
   /// old state, or they were used apart.
   bool isOfOtherTime = false;
   /// Volumes that the group doesn't know, each whole copy with all its pieces: the disk's own records, but for the RIDs
-  /// of the disks. The group may have deleted them, or the disk was used apart.
+  /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in
+  /// an older state, only what this disk has.
   Records ownVolumes;
   /// Others lie in the place of some of its volumes, or nobody knows what the disk has.
   bool mayHoldMore = false;

@@ -127,6 +127,35 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
 }
 
+/// Keeps what the disk has of a volume whose other disks are there in an older state only. It becomes a volume of its
+/// own that can't be read, so that nothing else gets its room before somebody deletes it.
+void noteRest(const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past) {
+  Vblk volume = *own.records.parentOf(plex), rest = plex;
+  std::uint64_t size = 0;
+  for (const Vblk* known : own.records.childrenOf(*own.ownDisk())) {
+    Vblk piece = *known;
+    auto& place = *piece.as<SubdiskFields>();
+    if (place.PlexRID != plex.rid) continue;
+    place.Flags |= SubdiskFields::waitsForRebuild;
+    place.DiskRID = disk.diskRid;
+    place.PlexIdx = 0;
+    place.VolOff = size;
+    size += place.Size;
+    past.ownVolumes.add(std::move(piece));
+  }
+  rest.as<PlexFields>()->Layout = PlexFields::concatenated;
+  volume.as<VolumeFields>()->VolSize = size;
+  volume.as<VolumeFields>()->NtMntName.clear();  // other programs would offer to format it
+  past.ownVolumes.add(std::move(rest));
+  past.ownVolumes.add(std::move(volume));
+}
+
+/// Whether the group has nothing else of the volume.
+bool isRest(const LdmDiskGroup& group, const Vblk& volume) {
+  const std::vector<const Vblk*> plexes = group.records.childrenOf(volume);
+  return plexes.size() == 1 && group.records.lacksData(*plexes.front());
+}
+
 /// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead.
 bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
   return std::ranges::all_of(disk.past.ownVolumes.childrenOf(plex), [&](const Vblk* piece) {
@@ -169,6 +198,8 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
     for (const std::uint64_t rid : std::set(disks)) {
       const LdmDisk& disk = *group.findDiskByRid(rid);
       const auto staysAlone = [&](const Vblk& record) {
+        // Something else may lie there by now, until the group gives it up.
+        if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece);
         return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
       };
       if (std::ranges::any_of(disk.past.ownVolumes, staysAlone)) disks.erase(rid);
@@ -239,7 +270,9 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
                          });
       const std::uint64_t pieceRid =
           addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
-      if (isOld) group.records.fieldsOf<SubdiskFields>(pieceRid)->Flags |= SubdiskFields::waitsForRebuild;
+      if (isOld || ownVolumes.lacksData(plex)) {
+        group.records.fieldsOf<SubdiskFields>(pieceRid)->Flags |= SubdiskFields::waitsForRebuild;
+      }
     }
   }
 }
@@ -382,6 +415,13 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); });
     return !wasOnlyAway && countOnMembers(group, own.records, pieces) == 0;
   };
+  // The group can't have deleted what the disk got after their last store together. The members that should hold the
+  // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
+  const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
+    const bool isNews = past.mayBeNewest && commitIdOf(plex) > asKnown.LogId;
+    return (knownVolume ? isRest(group, *knownVolume) : isNews) && needsMember(group, own.records, plex) &&
+           !own.records.lacksData(plex) && !std::ranges::all_of(own.records.childrenOf(plex), isKept);
+  };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
@@ -389,8 +429,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const Vblk* knownVolume = volume ? group.findVolumeByGuid(volume->as<VolumeFields>()->GUID) : nullptr;
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
-    } else if (seen.insert(plex->rid).second && isOwn(*plex, *volume, knownVolume)) {
-      noteOwnPlex(group, own.records, *plex, past);
+    } else if (seen.insert(plex->rid).second) {
+      if (isOwn(*plex, *volume, knownVolume)) noteOwnPlex(group, own.records, *plex, past);
+      if (isUnheard(*plex, knownVolume)) noteRest(disk, own, *plex, past);
     }
   }
   return past;
