@@ -23,6 +23,7 @@ constexpr bool logical = false;
 const std::string mbr =
     "1: start=2048, size=8000, type=c, bootable\n2: start=40000, size=100000, type=5\n4: start=180000, size=5000\n"
     "5: start=42048, size=10000\n6: start=70000, size=10000\n7: start=100000, size=10000\n";
+const std::string emptyExtended = "2048,8000\n20000,90000,5\n115000,1000";
 const std::string gpt =
     "label: gpt\n1: start=2048, size=8000\n3: start=40000, size=4096, name=Old, attrs=RequiredPartition\n"
     "5: start=20000, size=2048\n";
@@ -132,6 +133,18 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
        [](auto& c) { return c.create(21000, 1000, logical); },
        {one, {5, 21042, 958}},
        Case::changesInAStep},
+      {"a primary into an empty extended one",
+       emptyExtended,
+       [](auto& c) { return c.create(30000, 5000); },
+       {one, {2, 30000, 5000}, {3, 115000, 1000}}},
+      {"a primary grows into an empty extended one",
+       emptyExtended,
+       [](auto& c) { return c.change(2048, Keys::size, 30000); },
+       {{1, 2048, 30000}, {3, 115000, 1000}}},
+      {"a logical one, with a primary between it and an empty extended one",
+       emptyExtended,
+       [](auto& c) { return c.create(120000, 5000, logical); },
+       {one, {3, 115000, 1000}, {5, 120015, 4985}}},
       {"the first goes",
        mbr,
        [](auto& c) { return c.remove(42048); },
@@ -484,6 +497,8 @@ TEST(CoreTables, WhatHasNoPlaceIsRefusedBeforeAnyWrite) {
       {"past the end", mbr, [](auto& c) { return c.create(199000, 1001); }, taken},
       {"round the numbers", mbr, [](auto& c) { return c.create(190000, ~0ull); }, taken},
       {"a primary in the extended", mbr, [](auto& c) { return c.create(120000, 10); }, taken},
+      {"over an empty extended one that may boot", "2048,8000\n20000,90000,5,*",
+       [](auto& c) { return c.create(30000, 99); }, taken},
       {"the extended over a primary", mbr, [](auto& c) { return c.create(190000, 1000, logical); }, taken},
       {"the same in front", mbr, [](auto& c) { return c.create(100, 1000, logical); }, taken},
       {"over the next table", mbr, [](auto& c) { return c.change(42048, Keys::size, 27000); }, taken},

@@ -91,6 +91,15 @@ void dropGarbage(MbrRecord& table) {
   }
 }
 
+bool holdsPartitions(const MbrRecord& record) {
+  return record.isExtended() && record.tableClass != MbrRecord::emptyTable;
+}
+
+/// Some loaders lie in the extended partition's first sector, and some firmware boots no disk without an active entry.
+bool mayBoot(const MbrRecord& extended) {
+  return extended.entry.status == MbrRecord::activeStatus || Format::hasBootCode(*extended.table);
+}
+
 }  // namespace
 
 // Finding and checking.
@@ -297,6 +306,14 @@ void MbrDiskImage::normalise() {
 // Adding.
 
 MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRecord& old) {
+  const auto isEmptyRoomInTheWay = [&] {
+    const MbrRecord* extended = container();
+    if (!extended || mayBoot(*extended)) return false;
+    const auto used = std::ranges::find_if(records_, holdsPartitions);
+    const std::uint64_t end = used == records_.end() ? extended->end() : used->start;
+    return overlap(partition.start, partition.count(), extended->start, end - extended->start);
+  };
+  if (isEmptyRoomInTheWay()) dropEmptyTables();
   requireFree(partition.start, partition.count(), old);
   requireNoContainerIn(partition.start, partition.count());
   partition.extendedBase = 0;
@@ -313,9 +330,10 @@ MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
   if (tables().size() > Format::maxExtendedTables) throw Mbr::Error(ErrorCode::mbrTableFull);
   const MbrRecord* extended = container();
   const bool changesExtent = !extended || sector < extended->start || partition.end() > contentEnd(*extended);
+  const bool beginsAnew = extended && !mayBoot(*extended) && std::ranges::none_of(records_, holdsPartitions);
 
   MbrRecord table(disk_, sector, sectors);
-  if (extended && sector > extended->start) {
+  if (extended && sector > extended->start && !beginsAnew) {
     // Behind the table before it on the disk. Behind them all it ends the chain, and the others keep their numbers.
     MbrRecord* previous = nullptr;
     for (auto record = records_.begin(); record != findAtOrAfter(sector); ++record) {
@@ -330,7 +348,9 @@ MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
     table.entry.status = extended ? extended->entry.status : 0;
     table.setType(extended ? extended->type : MbrRecord::extendedType);
     root().putEntry(table, extended ? extended->slot : containerSlot);
-    if (extended) {
+    if (beginsAnew) {
+      std::erase_if(records_, std::mem_fn(&MbrRecord::isExtended));
+    } else if (extended) {
       MbrRecord& second = tableAt(extended->start);
       rebase(second.start, sector);
       second.entry.status = 0;
