@@ -23,6 +23,8 @@ constexpr bool logical = false;
 const std::string mbr =
     "1: start=2048, size=8000, type=c, bootable\n2: start=40000, size=100000, type=5\n4: start=180000, size=5000\n"
     "5: start=42048, size=10000\n6: start=70000, size=10000\n7: start=100000, size=10000\n";
+/// Only tables lie between its logical partitions, and the first isn't the one in front.
+const std::string dense = "20100,900,5\n21500,99\n20401,99\n20201,99\n20301,99\n20501,99";
 const std::string emptyExtended = "2048,8000\n20000,90000,5\n115000,1000";
 const std::string gpt =
     "label: gpt\n1: start=2048, size=8000\n3: start=40000, size=4096, name=Old, attrs=RequiredPartition\n"
@@ -177,6 +179,16 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
        mbr,
        [](auto& c) { return c.change(180000, Keys::primaryFlag, logical); },
        {one, five, six, seven, {8, 180000, 5000}},
+       Case::shifts},
+      {"the last becomes a primary, with sectors to spare only in front of them all",
+       dense,
+       [](auto& c) { return c.change(20501, Keys::primaryFlag, true); },
+       {{2, 21500, 99}, {3, 20501, 99}, {5, 20401, 99}, {6, 20201, 99}, {7, 20301, 99}},
+       Case::shifts},
+      {"a primary becomes the last, with sectors to spare only in front of them all",
+       dense,
+       [](auto& c) { return c.change(21500, Keys::primaryFlag, logical); },
+       {{5, 20401, 99}, {6, 20201, 99}, {7, 20301, 99}, {8, 20501, 99}, {9, 21500, 99}},
        Case::shifts},
       {"a logical one leaves its table behind",
        mbr,

@@ -271,7 +271,7 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
   const bool breaksLinks = oldBase != newBase && std::ranges::any_of(direct, [&](const ExtendedTable& step) {
                              return step.sector != 0 && before.contains(step.sector);
                            });
-  SpareSectors spare(before, after);
+  const SpareSectors spare(before, after);
   std::vector<std::optional<WritePlan>> plans;
   if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
   plans.push_back(planFromStandIns(before, after, spare, geometry));
@@ -279,8 +279,18 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
   // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.
   std::uint64_t firstUsed = newBase + extended.count.value();
   for (const ExtendedTable& holder : seenChainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
-  if (const auto head = spare.take(newBase, firstUsed)) {
-    plans.push_back(planDetour(before, after, *head, spare, geometry));
+  // The last sectors of that gap may be the only ones for the other stand-ins.
+  const std::size_t standIns = chainOf(after).size();
+  std::vector<std::uint64_t> heads;
+  SpareSectors gap = spare;
+  while (heads.size() < standIns) {
+    const auto head = gap.take(newBase, firstUsed);
+    if (!head) break;
+    heads.push_back(*head);
+  }
+  if (!heads.empty()) {
+    plans.push_back(planDetour(before, after, heads.front(), spare, geometry));
+    plans.push_back(planDetour(before, after, heads.back(), spare, geometry));
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
   for (const Shown which : {Shown::all, Shown::data}) {
