@@ -389,6 +389,7 @@ TEST(CoreTables, GarbageInAnExtendedTableNeverTurnsIntoAPartition) {
     Change change;
     std::uint32_t error;
     const char* after;  // the starts of all partitions by their numbers
+    bool goes = false;
   };
   const char* before = "2048 40000 180000 42048 70000 100000\n";
   const Case cases[] = {
@@ -402,6 +403,9 @@ TEST(CoreTables, GarbageInAnExtendedTableNeverTurnsIntoAPartition) {
       {"a link would cover it", 67952, 78500, [](auto& c) { return c.change(70000, Keys::size, 15000); }, 0, before},
       {"a primary takes its place", 40000, 150000, [](auto& c) { return c.create(150500, 99); }, 0,
        "2048 40000 150500 180000 42048 70000 100000\n"},
+      {"a primary takes the place of the table before it", 67952, 120000,
+       [](auto& c) { return c.change(42048, Keys::primaryFlag, true); }, 0, "2048 67952 42048 180000 70000 100000\n",
+       true},
   };
   for (unsigned index = 0; index < 2 * std::size(cases); ++index) {
     const Case& c = cases[index / 2];
@@ -421,7 +425,8 @@ TEST(CoreTables, GarbageInAnExtendedTableNeverTurnsIntoAPartition) {
     EXPECT_EQ(core.partitions().size(), 5u);
     EXPECT_EQ(c.change(core), c.error);
     EXPECT_EQ(shown(), c.after);
-    EXPECT_EQ(std::memcmp(&tableOf(disk, c.table).entries[2], &table.entries[2], sizeof(Format::MbrEntry)), 0);
+    const Format::MbrEntry expected = c.goes ? Format::MbrEntry{} : table.entries[2];
+    EXPECT_EQ(std::memcmp(&tableOf(disk, c.table).entries[2], &expected, sizeof expected), 0);
     for (std::size_t writes = disk.writes().size(); writes-- > 1;) {
       disk.cutAfter(writes);
       EXPECT_THAT(shown(), testing::AnyOf(before, c.after)) << "cut after " << writes;

@@ -314,6 +314,10 @@ MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRe
     return overlap(partition.start, partition.count(), extended->start, end - extended->start);
   };
   if (isEmptyRoomInTheWay()) dropEmptyTables();
+  if (isEmptyRoomInTheWay() && container()->tableClass == MbrRecord::emptyTable) {
+    dropGarbage(*linkedFrom(*container()));  // it kept the first table in place
+    dropEmptyTables();
+  }
   requireFree(partition.start, partition.count(), old);
   requireNoContainerIn(partition.start, partition.count());
   partition.extendedBase = 0;
