@@ -138,6 +138,14 @@ static bool followInHybridMbr(MbrTableHolder& mbr, const Gpt& before, const std:
   return hasChanged;
 }
 
+static bool isBeside(const MbrTableHolder::Entry& entry) {
+  return entry.raw.type != 0 && entry.raw.type != MbrEntry::protectiveType && entry.raw.count.value() != 0;
+}
+
+static bool hasActiveEntry(MbrTableHolder& mbr) {
+  return std::ranges::any_of(mbr.getEntries(), [](const MbrTableHolder::Entry& e) { return e.raw.status == 0x80; });
+}
+
 /// Whether no volume can begin at the sector, not even one that is encrypted.
 static bool isBlank(stddisk& disk, std::uint64_t first) {
   Fdisk::AlignedBuffer start(1 << 17);  // signatures lie up to 64 KiB from a volume's start
@@ -158,13 +166,11 @@ static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::
     const auto found = std::ranges::find_if(disk.lostVolumes, isThere);
     return found == disk.lostVolumes.end() ? nullptr : &*found;
   };
-  const auto isBeside = [](const MbrTableHolder::Entry& entry) {
-    return entry.raw.type != 0 && entry.raw.type != MbrEntry::protectiveType && entry.raw.count.value() != 0;
-  };
   const auto isBack = [&](const GptSlot& slot) {
     const GptEntry was = before.entry(static_cast<std::uint32_t>(&slot - slots.data()));
     const bool isNew = was.isFree() || was.first.value() != slot.first || was.last.value() != slot.last;
-    return slot.inUse && isNew && (wasLost || findLost(slot.first));
+    const LostVolume* lost = findLost(slot.first);
+    return slot.inUse && isNew && (wasLost || (lost && lost->end() <= slot.last + 1));
   };
   bool hasChanged = false;
   for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
@@ -180,7 +186,11 @@ static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::
     std::uint64_t next = last + 1;
     for (const GptSlot& slot : slots) next = isCrossed(slot) ? std::min(next, slot.first) : next;
     const LostVolume* own = findLost(first);
+    const auto isInTheWay = [&](const MbrTableHolder::Entry& other) {
+      return isBeside(other) && other.raw.start.value() > last && other.raw.start.value() <= twin->last;
+    };
     if (twin != slots.end() && twin->last <= 0xFFFFFFFF && (wasLost || isBack(*twin))) {
+      if (!wasLost && std::ranges::any_of(mbr.getEntries(), isInTheWay)) continue;
       entry.raw.place(first, twin->last + 1 - first, 0, disk.geometry());
     } else if (own && own->end() <= next && (wasLost || !own->isForeign())) {
       entry.raw.place(first, next - first, 0, disk.geometry());
@@ -191,16 +201,28 @@ static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::
     }
     hasChanged = true;
   }
-  if (!hasChanged || std::ranges::any_of(mbr.getEntries(), isBeside)) return hasChanged;
-  // Nothing is left beside the protective entry, so it covers the whole disk again.
+  return hasChanged;
+}
+
+/// Once nothing is left beside the protective entry, that covers the whole disk again.
+static void coverWithoutHybrid(MbrTableHolder& mbr) {
+  const auto isProtective = [](const MbrTableHolder::Entry& entry) {
+    return entry.raw.type == MbrEntry::protectiveType && entry.raw.start.value() == 1;
+  };
   for (MbrTableHolder::Entry& entry : mbr.getEntries()) {
-    if (entry.raw.type == MbrEntry::protectiveType && entry.raw.start.value() == 1) {
+    if (isProtective(entry)) {
       entry.raw.place(1, std::min<std::uint64_t>(mbr.disk->lastSector(), 0xFFFFFFFF), 0, mbr.disk->geometry());
     } else {
       entry = {};
     }
   }
-  return true;
+}
+
+/// Some firmware starts no disk without an active entry.
+static void keepActive(MbrTableHolder& mbr) {
+  const auto protective = std::ranges::find_if(
+      mbr.getEntries(), [](const MbrTableHolder::Entry& entry) { return entry.raw.type == MbrEntry::protectiveType; });
+  if (protective != mbr.getEntries().end() && !hasActiveEntry(mbr)) protective->raw.status = 0x80;
 }
 
 Error GptTableHolder::write() {
@@ -237,10 +259,12 @@ Error GptTableHolder::write() {
     backup->first = table->backupHeader + 1 - backup->count;
   }
   const bool hasFollowed = followInHybridMbr(mbr, *gpt, table->slots);
-  const bool changesHybrid = fitEntriesBeside(mbr, *gpt, table->slots) || hasFollowed;
+  const bool wasActive = hasActiveEntry(mbr), hasFitted = fitEntriesBeside(mbr, *gpt, table->slots);
+  if (hasFitted && std::ranges::none_of(mbr.getEntries(), isBeside)) coverWithoutHybrid(mbr);
+  if (hasFitted && wasActive) keepActive(mbr);
   for (std::uint32_t slot = 0; slot < table->slots.size(); ++slot) putSlot(*gpt, slot, table->slots[slot]);
   Error error = gpt->write(medium);
-  return error.ok() && (isNew || isOutgrown || changesHybrid) ? mbr.write() : error;
+  return error.ok() && (isNew || isOutgrown || hasFitted || hasFollowed) ? mbr.write() : error;
 }
 
 // Sector 0 first: without it the copies are no table.

@@ -1053,13 +1053,23 @@ TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
     build(disk, {at(31, 60, ext4), table("label: gpt\\n1M,20M\\n41M,40M"), shell("sgdisk -h 1:2 $disk"), deleted("2"),
                  at(41, 40, ntfs)});
   };
+  const Step encryptedBehindIt = [](DiskImage& disk) {
+    build(disk, {at(31, 60, ntfs), table("label: gpt\\n1M,20M\\n31M,30M\\n61M,30M"), shell("sgdisk -h 2:3 $disk"),
+                 deleted("2 3"), shell("head -c 1M /dev/urandom | dd of=$disk bs=1M seek=61 conv=notrunc")});
+  };
+  const Step activeAndEmpty = [](DiskImage& disk) {
+    build(disk, {at(31, 60, ext4), table("label: gpt\\n1M,20M\\n61M,60M"), shell("sgdisk -h 2 $disk"), deleted("2"),
+                 zeroed(61 * MiB, 1), shell("printf '\\200' | dd of=$disk bs=1 seek=462 conv=notrunc")});
+  };
   const struct {
     std::vector<Step> history;
     std::vector<std::pair<std::uint64_t, std::string>> commits;  // what comes back, and the entries afterwards
   } cases[] = {{{hybrid, at(1, 30, ext4), at(41, 40, ext4), lost}, {{1, "1+30 31+20 61+20"}, {41, "1+30"}}},
                {{hybrid, at(1, 30, ext4), at(41, 40, ext4), lost}, {{41, "1+20"}, {1, "1+30"}}},
                {{hybrid, at(31, 15, ntfs), at(47, 30, ext4), lost}, {{47, "1+20 31+16"}, {31, "1+20 31+15"}}},
-               {{ownOfWindows}, {{31, "1+20 41+40"}}}};
+               {{ownOfWindows}, {{31, "1+20 41+40"}}},
+               {{encryptedBehindIt}, {{31, "31+30 61+30"}}},
+               {{activeAndEmpty}, {{31, "0+199 active"}}}};
   for (const auto& [history, commits] : cases) {
     DiskImage disk(diskSectors);
     build(disk, history);
@@ -1069,7 +1079,8 @@ TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
       EXPECT_EQ(search.commit(), "");
       EXPECT_EQ(
           outputOf("sfdisk -d -Y dos " + disk.path() +
-                   " | awk -F '[=,]' '/start/ && !/=ee/ { printf s \"%d+%d\", $2 / 2048, $4 / 2048; s = \" \" }'"),
+                   " | awk -F '[=,]' '/start/ && (!/=ee/ || /bootable/) { printf s \"%d+%d\", $2 / 2048, $4 / 2048; "
+                   "if (/bootable/) printf \" active\"; s = \" \" }'"),
           entries);
     }
   }
