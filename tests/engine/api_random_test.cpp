@@ -66,9 +66,6 @@ class RandomDisk {
   /// Those that the disk's table has, with their numbers if these don't follow from the others.
   std::vector<ListedPartition> list() const {
     std::vector<ListedPartition> listed = listDataPartitions(image);
-    std::erase_if(listed, [&](const ListedPartition& item) {  // an empty extended one
-      return std::ranges::count(partitions, item.first, &Partition::first) == 0;
-    });
     for (ListedPartition& item : listed)
       item.number = std::min(item.number, layout.starts_with("mklabel gpt") ? 99 : 5u);
     return listed;
@@ -314,11 +311,7 @@ void changeAnything(unsigned seed) {
   const std::vector<std::string> attributes = listAttributes();
   const Common::Error error = Recovery::commit();
   EXPECT_TRUE(error.ok()) << Common::toUtf8(error.describe());
-  std::vector<ListedPartition> written = listDataPartitions(disk.image);
-  std::erase_if(written, [&](const ListedPartition& item) {  // an empty extended one
-    return disk.layout.find("extended " + std::to_string(item.first) + " ") != std::string::npos;
-  });
-  std::ranges::sort(written);
+  const std::vector<ListedPartition> written = listDataPartitions(disk.image);
   EXPECT_EQ(listModel(), written);
   // A GPT that lost no more than sector 0 still has its entries, and they come back with it.
   const bool hasOldEntries = there.empty() && disk.layout.starts_with("mklabel gpt");

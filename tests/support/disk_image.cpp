@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <ostream>
@@ -14,6 +15,7 @@
 #include <stdexcept>
 
 #include "common/error_codes.h"
+#include "fdisk/format/mbr.h"
 
 DiskImage::DiskImage(std::uint64_t sectors, std::uint32_t sectorSize) {
   sectorSize_ = sectorSize;
@@ -148,8 +150,10 @@ std::vector<Line> readDump(const DiskImage& disk) {
   return found;
 }
 
-// parted doesn't say which partition is the extended one, but has the logical ones within it.
+// parted doesn't say which partition is the extended one.
 std::vector<Line> readPrint(const DiskImage& disk) {
+  Fdisk::Format::MbrSector mbr;
+  std::memcpy(&mbr, disk.sector(0).data(), sizeof mbr);
   std::vector<Line> found;
   std::istringstream lines(outputOf("PARTED_SECTOR_SIZE=" + std::to_string(disk.sectorSize()) + " parted -sm " +
                                     disk.path() + " unit s print"));
@@ -157,14 +161,8 @@ std::vector<Line> readPrint(const DiskImage& disk) {
     unsigned number;
     unsigned long long first, last, count;
     if (std::sscanf(line.c_str(), "%u:%llus:%llus:%llus:", &number, &first, &last, &count) == 4) {
-      found.push_back({{number, first, count}, false});
+      found.push_back({{number, first, count}, number <= 4 && mbr.entries[number - 1].isLink()});
     }
-  }
-  for (Line& outer : found) {
-    outer.isExtended = std::any_of(found.begin(), found.end(), [&](const Line& inner) {
-      return inner.partition.number > 4 && inner.partition.first > outer.partition.first &&
-             inner.partition.first < outer.partition.first + outer.partition.count;
-    });
   }
   return found;
 }
