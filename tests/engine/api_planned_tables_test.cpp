@@ -44,10 +44,12 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
     }
     Recovery::summary();
     const std::vector<std::string> shown = listEntries();
+    const std::vector<Planned> planned = listModel();
     EXPECT_THAT(shown, testing::SizeIs(example.made));
     EXPECT_THAT(shown, testing::Contains("3:2048 " + example.first));
     EXPECT_EQ(Recovery::commit().describe(), u"");
     EXPECT_EQ(listEntries(), shown);
+    EXPECT_THAT(listDataPartitions(disk), testing::UnorderedElementsAreArray(planned.begin(), planned.end()));
     EXPECT_EQ(complaintsAbout(disk), "");
   }
 }

@@ -242,6 +242,8 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   if (old.state.namesGpt && old.gpt() && layout.gpt()) std::swap(layout.mbrTable, old.mbrTable);
   std::vector<MovedPartition> partitions;
   old.gpt() ? takeAll(*old.gpt(), partitions) : takeAll(*old.mbrTable, partitions);
+  // The commit makes them in the order in which they were queued, and their numbers follow from that.
+  std::ranges::sort(partitions, {}, [](const MovedPartition& each) { return each.partition->getId(); });
   TablePartitionHolder* active = nullptr;
   for (auto& [partition, mbrType, gptType] : partitions) {
     const bool wasActive = partition->isActive();
