@@ -253,6 +253,18 @@ TEST(ApiMovesInAGpt, AreFollowedByAHybridMbr) {
             "1,size=2047,type=ee\n30720,size=4096,type=c,bootable\n");
 }
 
+TEST(ApiMovesInAChain, ThatIsNotInDiskOrderShowTheNumberThatStays) {
+  const Disks disks(Move{"", "label: dos\n8192,57344,5\n40960,4096,83\n22528,4096,83\n10240,4096,83\n", {}, ""});
+  const Recovery recovery(disks.paths());
+  const std::uint64_t id = partitionAt(22528);
+  // Over its own table.
+  EXPECT_EQ(queueStep(moved(id, {{Do::setStart, 19456}, {Do::setLength, 4096}})).describe(), u"");
+  lu_api_set(Do::selectHolderId, id);
+  EXPECT_EQ(lu_api_get(EngineQuery::partitionNumber), 6u);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(disks.marks(), "5:40960,4096=A 6:19584,4096=B 7:10240,4096=C | 1:2048,8192=Z");
+}
+
 TEST(ApiMovesInTurn, LeaveThePartitionThatLostOnlyItsTypeWhereItWas) {
   const Disks disks(Move{"", logicals, {}, ""});
   runTool("sfdisk -q --part-type " + disks.first.path() + " 7 0");

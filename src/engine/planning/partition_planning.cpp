@@ -190,23 +190,26 @@ static bool keepTableOffSource(const Involved& involved, Placement& place) {
   return true;
 }
 
+static bool isLogicalOn(const stddisk& disk, const holder* partition) {
+  return partition && partition->getDisk() == &disk && disk.hasPartitionTable() && !partition->isPrimary();
+}
+
+/// Answers whether the table of a logical partition is out of the place, or has moved out of it.
+static bool clearTableAway(std::uint32_t partition, const Placement& place) {
+  holder& own = *findHolderById(partition);
+  return !rangesOverlap(own.parent->first, 1, place.start, place.length) ||
+         moveTableOutOf(own, place.start, place.length, place.tableStart);
+}
+
 /// Before the contents move, the partition's own table must leave the place that they come to.
 static bool canClearTableAway(stddisk& disk, const Involved& involved, const Placement& place) {
   const holder* partition = involved.partition;
-  const auto isInTheWay = [&](const holder& own) {
-    return rangesOverlap(own.parent->first, 1, place.start, place.length);
-  };
-  const bool isLogical =
-      partition && partition->getDisk() == &disk && disk.hasPartitionTable() && !partition->isPrimary();
-  if (!isLogical || !isInTheWay(*partition)) return true;
+  if (!isLogicalOn(disk, partition)) return true;
   std::vector<std::uint32_t> others;
   for (const holder* item : involved.leaving()) {
     if (item != partition && item->getDisk() == &disk && !item->isPrimary()) others.push_back(item->getId());
   }
-  const auto clearAway = [&] {
-    holder& own = *findHolderById(partition->getId());
-    return !isInTheWay(own) || moveTableOutOf(own, place.start, place.length, place.tableStart);
-  };
+  const auto clearAway = [&, id = partition->getId()] { return clearTableAway(id, place); };
   std::vector<KeptLayout> kept;
   keepLayouts(kept, disk, {});
   bool isClear = clearAway();
@@ -326,6 +329,8 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
   if (reason.ok()) {
     describeEntry(state_, disk_, involved_, operation_.found, plan_);
     keepLayouts(operation_.before, disk_, {plan_.partition, plan_.second});
+    // As the commit does it: then the partition keeps its number.
+    if (isLogicalOn(disk_, involved_.partition)) std::ignore = clearTableAway(plan_.partition, place);
     made = placeOperation(plan_, false, reason);
   }
   if (!made) {
