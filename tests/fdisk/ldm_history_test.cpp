@@ -65,6 +65,34 @@ class GroupWithAPast : public testing::Test {
     });
   }
 
+  /// All others are away from here on.
+  void keepOnly(const std::vector<std::uint32_t>& ids) {
+    for (std::uint32_t id = 1; id <= disks.images().size(); ++id) disks.take(id);
+    for (const std::uint32_t id : ids) disks.putBack(id);
+  }
+  /// Whatever changes, the group is stored.
+  void store(std::uint32_t id) { make(LdmVolType::Simple, 100, {id}, true); }
+  void reactivate(const Volume& volume) {
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(ReactivateVolume(group, volume.rid).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  }
+  /// Writes the first sector of the half on this disk, as other systems do while the other is missing.
+  std::vector<std::byte> writeHalf(const Volume& mirror, std::uint32_t id) {
+    std::vector<std::byte> newer(sectorSize, std::byte{7});
+    for (const Fdisk::LdmExtentEntry& half : piecesOf(mirror)) {
+      if (half.diskId == id) disks.image(id).setSector(half.start, newer);
+    }
+    return newer;
+  }
+  /// Nothing where the volume can't be read.
+  std::vector<std::byte> firstSectorOf(const RecordGuid& volume) const {
+    const LdmDiskGroup group = disks.read();
+    const Vblk* record = group.findVolumeByGuid(volume);
+    return record ? VolumeOfGroup(group, *record, disks.sectors()).read(0, 1) : std::vector<std::byte>();
+  }
+  RecordGuid guidOf(const Volume& volume) const { return disks.read().findLdmVolumeByRid(volume.rid)->guid; }
+
   /// Takes from a mirror its half on that disk; 0: on the missing one.
   void giveUpHalf(const Volume& mirror, std::uint32_t id = 0) {
     LdmDiskGroup group = disks.read();
@@ -816,17 +844,67 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAReturningDiskThatAnotherKnowsAsOld) {
   for (int i = 0; i < 4; ++i) disks.add();
   disks.makeGroup();
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 3});
-  for (const std::uint32_t id : {2, 3}) disks.take(id);
-  make(LdmVolType::Simple, 100, {4});  // the second half counts as old here
-  for (const std::uint32_t id : {1, 4}) disks.take(id);
-  for (const std::uint32_t id : {2, 3}) disks.putBack(id);
-  make(LdmVolType::Simple, 100, {3});  // and the first one there
-  for (const std::uint32_t id : {2, 3}) disks.take(id);
-  disks.putBack(4);
-  make(LdmVolType::Simple, 100, {4});
-  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
-  const LdmDiskGroup group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+  const RecordGuid guid = guidOf(mirror);
+  keepOnly({1, 4});
+  store(4);  // the second half counts as old here
+  keepOnly({1, 3});
+  reactivate(mirror);
+  keepOnly({2, 3});
+  store(3);  // and the first one there
+  const std::vector<std::byte> newer = writeHalf(mirror, 3);
+  keepOnly({4});
+  store(4);
+  keepOnly({1, 2, 4});
+  EXPECT_TRUE(firstSectorOf(guid).empty());
+  store(4);
+  EXPECT_TRUE(firstSectorOf(guid).empty());
+  disks.putBack(3);
+  giveUpHalf(mirror, 1);
+  EXPECT_EQ(firstSectorOf(guid), newer);
+}
+
+TEST_F(GroupWithAPast, ReadsTheHalfThatWasMadeAnewSinceAReturningDiskKnewItAsOld) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const RecordGuid guid = guidOf(mirror);
+  keepOnly({2, 3});
+  store(2);
+  keepOnly({1, 2});
+  reactivate(mirror);
+  keepOnly({1});
+  store(1);
+  const std::vector<std::byte> newer = writeHalf(mirror, 1);
+  keepOnly({4});
+  store(4);
+  for (const std::vector<std::uint32_t>& ids : {std::vector{1u, 4u}, {1, 3, 4}, {1, 2, 3, 4}}) {
+    keepOnly(ids);
+    EXPECT_EQ(firstSectorOf(guid), newer) << ids.size();
+  }
+  keepOnly({3, 4});
+  store(4);
+  disks.putBack(2);
+  EXPECT_TRUE(firstSectorOf(guid).empty()) << "the other half is older";
+}
+
+TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+  disks.take(copy);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  keepOnly({1, 3});
+  store(3);
+  keepOnly({copy});
+  make(LdmVolType::Simple, 1000, {copy});
+  keepOnly({2, 4});
+  store(4);
+  keepOnly({3, 4, copy});
+  store(3);
+  keepOnly({2, 3, 4});
+  EXPECT_TRUE(isThere(mirror));
+  giveUpHalf(mirror);
+  EXPECT_TRUE(isThere(mirror));
 }
 
 TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {

@@ -64,6 +64,8 @@ struct DiskPast {
   std::set<std::uint64_t> unwrittenPieces;
   /// Pieces on other disks that the group calls good, and that may be older than what this one has.
   std::set<std::uint64_t> contestedPieces;
+  /// Those of them whose disks are there and can't know better, for this one knows their last store.
+  std::set<std::uint64_t> outdatedPieces;
 
   /// Whether something may be there that the group doesn't know.
   bool hasOwnData() const { return mayHoldMore || ownVolumes.size() != 0; }

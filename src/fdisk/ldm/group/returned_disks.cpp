@@ -279,6 +279,12 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
 
 }  // namespace
 
+/// As far as the group knows.
+static std::uint64_t lastStoreOf(const LdmDiskGroup& group, const LdmDisk& disk) {
+  const auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
+  return record ? record->LogId : 0;
+}
+
 /// Whether the piece is on a member that took part in the disk's last store. The group has learnt from that one what
 /// this one says.
 static bool isOnWitness(const LdmDiskGroup& group, const Database& own, const Vblk* piece) {
@@ -286,6 +292,16 @@ static bool isOnWitness(const LdmDiskGroup& group, const Database& own, const Vb
   const Vblk* record = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
   return record && disk->diskType == LdmDiskType::Dynamic &&
          record->as<DiskFields>()->LogId == own.ownDisk()->as<DiskFields>()->LogId;
+}
+
+/// Whether the piece's disk is there, and this database knows the last store that it took part in.
+static bool knowsLastStore(const LdmDiskGroup& group, const Records& own, const Vblk* piece) {
+  const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+  const Vblk* record = disk && disk->isUsable() ? own.findDiskByGuid(disk->diskGuid) : nullptr;
+  if (!record) return false;
+  const std::uint64_t store = record->as<DiskFields>()->LogId;
+  // An older copy says nothing of the disk that it stands for.
+  return store == disk->heads.vmdb.committedLogId.value() && store >= lastStoreOf(group, *disk);
 }
 
 /// Since this store of the disk, its own database has changed a volume, or has called some of it old, for it was
@@ -327,7 +343,9 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Database& datab
       return id > database.vmdb.committedLogId.value();
     };
     for (const Vblk* piece : knownPieces) {
-      if (!isWritten(piece) && !(isHeard && wasMadeSince(piece))) past.contestedPieces.insert(piece->rid);
+      if (isWritten(piece) || (isHeard && wasMadeSince(piece))) continue;
+      past.contestedPieces.insert(piece->rid);
+      if (knowsLastStore(group, own, piece)) past.outdatedPieces.insert(piece->rid);
     }
   }
 }
@@ -479,13 +497,13 @@ static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& di
     for (const Vblk* piece : piecesOf(group.records, volume)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       const bool isMember = disk && (disk->diskType == LdmDiskType::Dynamic || diskRids.contains(disk->diskRid));
-      // What the others say of a disk that stays out would be forgotten when they are members.
-      const bool isSaidToBeOld = std::ranges::any_of(diskRids, [&](std::uint64_t rid) {
-        return group.findDiskByRid(rid)->past.contestedPieces.contains(piece->rid);
+      // What the others know of a disk that stays out would be forgotten when they are members.
+      const bool isKnownToBeOld = std::ranges::any_of(diskRids, [&](std::uint64_t rid) {
+        return group.findDiskByRid(rid)->past.outdatedPieces.contains(piece->rid);
       });
-      if (!(isMember || isSaidToBeOld) || current.contains(piece->rid) || group.isToBeFilled(*piece)) continue;
+      if (!(isMember || isKnownToBeOld) || current.contains(piece->rid) || group.isToBeFilled(*piece)) continue;
       markAsOld(group, volume, *piece);
-      if (!disk || !disk->past.lostPieces.contains(piece->rid)) continue;
+      if (!disk->past.lostPieces.contains(piece->rid)) continue;
       group.records.fieldsOf<SubdiskFields>(piece->rid)->Flags |= SubdiskFields::waitsForRebuild;
     }
   }
