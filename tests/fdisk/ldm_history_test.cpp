@@ -907,6 +907,22 @@ TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   EXPECT_TRUE(isThere(mirror));
 }
 
+TEST_F(GroupWithAPast, ReadsAHalfThatWasMadeAnewWhereTheOtherDiskIsMissing) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  keepOnly({2, 3});
+  store(2);
+  keepOnly({4});
+  store(4);
+  keepOnly({1, 2, 4});
+  reactivate(mirror);
+  keepOnly({1, 4});
+  store(4);
+  disks.putBack(3);  // knows the first half as old
+  EXPECT_TRUE(isThere(mirror));
+}
+
 TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

@@ -285,13 +285,13 @@ static std::uint64_t lastStoreOf(const LdmDiskGroup& group, const LdmDisk& disk)
   return record ? record->LogId : 0;
 }
 
-/// Whether the piece is on a member that took part in the disk's last store. The group has learnt from that one what
-/// this one says.
+/// Whether the piece is on a disk that took part in this one's last store, and is a member or was one since. The group
+/// has learnt from that one what this one says.
 static bool isOnWitness(const LdmDiskGroup& group, const Database& own, const Vblk* piece) {
   const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
   const Vblk* record = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
-  return record && disk->diskType == LdmDiskType::Dynamic &&
-         record->as<DiskFields>()->LogId == own.ownDisk()->as<DiskFields>()->LogId;
+  if (!record || record->as<DiskFields>()->LogId != own.ownDisk()->as<DiskFields>()->LogId) return false;
+  return disk->diskType == LdmDiskType::Dynamic || lastStoreOf(group, *disk) > own.vmdb.committedLogId.value();
 }
 
 /// Whether the piece's disk is there, and this database knows the last store that it took part in.
