@@ -1535,6 +1535,37 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAVolumeOfItsOwnK
   EXPECT_EQ(std::ranges::count(group.volumes(), own.size, &LdmVolume::size), 1);
 }
 
+TEST_F(GroupWithAPast, BringsNoOldDataOfAnotherVolumeWithAReactivation) {
+  for (int i = 0; i < 5; ++i) disks.add();
+  disks.makeGroup();
+  for (const auto& image : disks.images()) image->forgetWrites();
+  for (const LdmVolType type : {LdmVolType::Mirrored, LdmVolType::Spanned}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    for (const auto& image : disks.images()) image->cutAfter(0);
+    keepOnly({2, 3, 4, 5});
+    const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+    keepOnly({2, 4, 5});
+    store(2);
+    keepOnly({1, 4, 5});
+    const Volume other = make(type, 200, {1, 4});
+    const RecordGuid guid = guidOf(other);
+    keepOnly({4});
+    store(4);
+    const std::vector<std::byte> newer = writeHalf(other, 4);
+    keepOnly({2});
+    store(2);
+    keepOnly({1, 2, 3, 5});
+    // Where it brings a part of a volume, a copy of the first disk would keep the group from being stored.
+    if (type == LdmVolType::Spanned) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+    reactivate(mirror);
+    EXPECT_TRUE(firstSectorOf(guid).empty());
+    if (type == LdmVolType::Spanned) continue;
+    disks.putBack(4);
+    store(4);
+    EXPECT_EQ(firstSectorOf(guid), newer);
+  }
+}
+
 TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

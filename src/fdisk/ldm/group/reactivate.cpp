@@ -73,13 +73,30 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   stampRecord(group, volumeRid);
 }
 
+/// Whether the disk would bring a mirror's half, or a part of a volume: a missing disk may have newer data of it.
+bool mayBringOldData(const LdmDisk& disk) {
+  return std::ranges::any_of(disk.past.ownVolumes, [&](const Vblk& record) {
+    const auto* volume = record.as<VolumeFields>();
+    const auto* piece = record.as<SubdiskFields>();
+    return (volume && volume->NumChild > 1) || (piece && piece->DiskRID != disk.diskRid);
+  });
+}
+
 /// Disks without a piece of the volume that call some of it old. As long as they stay out, they would go on saying so
-/// when it is whole again. One that can't come back does no more harm than that.
+/// when it is whole again. One that can't come back does no more harm than that, nor does one that nobody has asked for
+/// and that might bring old data.
 void reactivateDisksThatContest(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  const std::vector<LdmDisk> disks = group.disks;
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
-      for (const LdmDisk& disk : group.disks) {
-        if (disk.past.contestedPieces.contains(rid)) std::ignore = reactivateStalledDisk(group, disk.diskRid);
+      for (const LdmDisk& disk : disks) {
+        if (!disk.past.contestedPieces.contains(rid)) continue;
+        LdmDiskGroup changed = group;
+        const auto isBrought = [&](const LdmDisk& other) {
+          return mayBringOldData(other) && changed.findDiskById(other.id)->diskType == LdmDiskType::Dynamic;
+        };
+        const bool isBack = reactivateStalledDisk(changed, disk.diskRid).ok();
+        if (isBack && std::ranges::none_of(group.disks, isBrought)) group = std::move(changed);
       }
     }
   }
