@@ -907,6 +907,22 @@ TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   EXPECT_TRUE(isThere(mirror));
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfOfACopyThatWasUsedApartWhereTheDiskItselfWasThereLater) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume deleted = make(LdmVolType::Simple, 100, {1}), mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const RecordGuid guid = guidOf(mirror);
+  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+  keepOnly({1, copy});
+  remove(deleted.rid);
+  keepOnly({2, 3});
+  store(3);
+  disks.putBack(copy);
+  store(3);
+  keepOnly({3, copy});
+  EXPECT_TRUE(firstSectorOf(guid).empty());
+}
+
 TEST_F(GroupWithAPast, ReadsAHalfThatWasMadeAnewWhereTheOtherDiskIsMissing) {
   for (int i = 0; i < 4; ++i) disks.add();
   disks.makeGroup();

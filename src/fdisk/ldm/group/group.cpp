@@ -112,7 +112,10 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
 bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
   const std::set<const LdmDisk*> used = disksOf(volume);
   return std::ranges::all_of(used, [&](const LdmDisk* disk) {
-    const bool isOlderCopy = disk->past.isOfOtherTime && !disk->past.mayBeNewest;
+    // One that was used apart still is a copy where the group has had the disk itself since.
+    const auto* record = records.fieldsOf<DiskFields>(disk->diskRid);
+    const bool wasReplaced = record && record->LogId > disk->heads.vmdb.committedLogId.value();
+    const bool isOlderCopy = disk->past.isOfOtherTime && (!disk->past.mayBeNewest || wasReplaced);
     return !isOlderCopy && disk->lastStore != 0 && disk->lastStore == (*used.begin())->lastStore;
   });
 }
