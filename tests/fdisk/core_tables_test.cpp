@@ -252,6 +252,41 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
   }
 }
 
+TEST(CoreTables, ASystemStartsFromTheExtendedPartitionAlsoWhenThatBeginsElsewhere) {
+  struct Case {
+    const char* what;
+    std::string table;
+    Change change;
+  };
+  const std::string empty = "40000,100000,5,*", one = empty + "\n42048,10000", two = one + "\n70000,10000";
+  const Case cases[] = {
+      {"the first goes", two, [](auto& c) { return c.remove(42048); }},
+      {"the first goes, and the other is hidden", two,
+       [](auto& c) { return c.change(70000, Keys::hiddenFlag, Mbr::Hidden) + c.remove(42048); }},
+      {"a new one in front", two, [](auto& c) { return c.create(20000, 1000, logical); }},
+      {"a new one in the empty one", empty, [](auto& c) { return c.create(60000, 1000, logical); }},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    DiskImage disk(sectors);
+    partition(disk, c.table);
+    editTable(disk, 40000, [](Format::MbrSector& table) { table.bootCode.fill(0xAB); });
+    const Format::MbrSector old = tableOf(disk, 40000);
+    disk.forgetWrites();
+    CoreBench core({&disk});
+    ASSERT_EQ(c.change(core), 0u);
+    for (const CoreBench::Partition& each : core.partitions()) {
+      EXPECT_EQ(core.at(each.first).locationAs<MbrLocation>()->type, 0x83u);
+    }
+    for (std::size_t writes = disk.writes().size(); writes != 0; --writes) {
+      disk.cutAfter(writes);
+      const Format::MbrEntry extended = tableOf(disk, 0).entries[0];
+      EXPECT_EQ(extended.status, 0x80) << "cut after " << writes;
+      EXPECT_EQ(tableOf(disk, extended.start.value()).bootCode, old.bootCode) << "cut after " << writes;
+    }
+  }
+}
+
 TEST(CoreTables, BorrowedSectorsGetTheirBytesBack) {
   DiskImage disk(sectors);
   partition(disk, mbr);

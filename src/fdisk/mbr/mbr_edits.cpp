@@ -100,6 +100,14 @@ bool mayBoot(const MbrRecord& extended) {
   return extended.entry.status == MbrRecord::activeStatus || Format::hasBootCode(*extended.table);
 }
 
+/// For another table that becomes the first. A record of hidden types goes with the entries, not with the code.
+void takeBootCode(MbrRecord& first, const MbrRecord& old) {
+  if (!mayBoot(old)) return;
+  const bool keepsTypes = first.table->hiddenTypes.isValid() || old.table->hiddenTypes.isValid();
+  std::memcpy(&*first.table, &*old.table,
+              keepsTypes ? offsetof(Format::MbrSector, hiddenTypes) : offsetof(Format::MbrSector, entries));
+}
+
 }  // namespace
 
 // Finding and checking.
@@ -242,6 +250,7 @@ void MbrDiskImage::dropFirstTable() {
     MbrRecord& extended = shorter.tableAt(second);
     extended.entry.status = first.entry.status;
     extended.setType(first.type);
+    takeBootCode(extended, first);
     shorter.root().putEntry(extended, first.slot);
     shorter.fitToContent(extended);
     if (Mbr::planWrites(onDisk_, shorter.tables(), disk_->geometry())) return swap(shorter);
@@ -336,6 +345,7 @@ MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
   const bool changesExtent = !extended || sector < extended->start || partition.end() > contentEnd(*extended);
   const bool beginsAnew = extended && !mayBoot(*extended) && std::ranges::none_of(records_, holdsPartitions);
 
+  const MbrRecord old = extended ? *extended : MbrRecord();
   MbrRecord table(disk_, sector, sectors);
   if (extended && sector > extended->start && !beginsAnew) {
     // Behind the table before it on the disk. Behind them all it ends the chain, and the others keep their numbers.
@@ -364,6 +374,7 @@ MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
   }
   partition.extendedBase = table.extendedBase;
   table.putEntry(partition);
+  if (table.primary && old.table) takeBootCode(table, old);
   insert(table);
   insert(partition);
   if (changesExtent) fitToContent(*container());
