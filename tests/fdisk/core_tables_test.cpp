@@ -265,6 +265,8 @@ TEST(CoreTables, ASystemStartsFromTheExtendedPartitionAlsoWhenThatBeginsElsewher
        [](auto& c) { return c.change(70000, Keys::hiddenFlag, Mbr::Hidden) + c.remove(42048); }},
       {"a new one in front", two, [](auto& c) { return c.create(20000, 1000, logical); }},
       {"a new one in the empty one", empty, [](auto& c) { return c.create(60000, 1000, logical); }},
+      {"a new one over the empty one's table", empty, [](auto& c) { return c.create(40000, 1000, logical); }},
+      {"the only one moves to the front", one, [](auto& c) { return c.change(42048, Keys::start, 30000); }},
   };
   for (const Case& c : cases) {
     SCOPED_TRACE(c.what);

@@ -99,7 +99,7 @@ class MbrDiskImage {
   std::uint64_t tableSectorBefore(std::uint64_t start) const;
 
   MbrRecord insertPrimary(MbrRecord partition, int slot, const MbrRecord& old = {});
-  MbrRecord insertLogical(MbrRecord partition, int containerSlot);
+  MbrRecord insertLogical(MbrRecord partition, const MbrRecord& formerContainer = {});
   void fitToContent(MbrRecord& extended);
   void rebase(std::uint64_t oldBase, std::uint64_t newBase);
   void dropEmptyTables();

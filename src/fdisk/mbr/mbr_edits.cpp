@@ -335,8 +335,8 @@ MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRe
   return partition;
 }
 
-/// Its tableSector says where its new table is to lie.
-MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
+/// Its tableSector says where its new table is to lie. An extended partition that went for it is made anew.
+MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, const MbrRecord& formerContainer) {
   const std::uint64_t sector = partition.tableSector;
   const auto sectors = static_cast<std::uint32_t>(partition.end() - sector);
   requireFree(sector, partition.end() - sector);
@@ -345,7 +345,7 @@ MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
   const bool changesExtent = !extended || sector < extended->start || partition.end() > contentEnd(*extended);
   const bool beginsAnew = extended && !mayBoot(*extended) && std::ranges::none_of(records_, holdsPartitions);
 
-  const MbrRecord old = extended ? *extended : MbrRecord();
+  const MbrRecord old = extended ? *extended : formerContainer;
   MbrRecord table(disk_, sector, sectors);
   if (extended && sector > extended->start && !beginsAnew) {
     // Behind the table before it on the disk. Behind them all it ends the chain, and the others keep their numbers.
@@ -359,9 +359,9 @@ MbrRecord MbrDiskImage::insertLogical(MbrRecord partition, int containerSlot) {
   } else {
     table.extendedBase = sector;
     table.primary = true;
-    table.entry.status = extended ? extended->entry.status : 0;
-    table.setType(extended ? extended->type : MbrRecord::extendedType);
-    root().putEntry(table, extended ? extended->slot : containerSlot);
+    table.entry.status = old.entry.status;
+    table.setType(old.isExtended() ? old.type : MbrRecord::extendedType);
+    root().putEntry(table, old.slot);
     if (beginsAnew) {
       std::erase_if(records_, std::mem_fn(&MbrRecord::isExtended));
     } else if (extended) {
@@ -421,12 +421,12 @@ MbrRecord MbrDiskImage::addLogical(std::uint64_t start, std::uint64_t count, std
   requireEditable();
   const auto startMode = alignStart ? std::optional(Mode::cylinderStartAtOrAfter) : std::nullopt;
   const Place place = alignedPlace(exactPlace(start, count), startMode, alignEnd, disk_->geometry());
-  const int containerSlot = container() ? container()->slot : MbrRecord::anySlot;
+  const MbrRecord oldContainer = container() ? *container() : MbrRecord();
   const auto mayGiveWay = [&](const MbrRecord& record) {
     return record.tableClass != MbrRecord::ordinaryTable && overlap(place.first, place.count, record.start, 1);
   };
   if (std::ranges::any_of(records_, mayGiveWay)) normalise();
-  return insertLogical(makeLogical(place.first, place.count, type, 0), containerSlot);
+  return insertLogical(makeLogical(place.first, place.count, type, 0), oldContainer);
 }
 
 MbrRecord MbrDiskImage::addExtendedWithLogical(std::uint64_t start, std::uint64_t count, std::uint32_t type) {
@@ -474,7 +474,7 @@ MbrRecord MbrDiskImage::setPrimary(std::uint64_t start, bool primary) {
   partition.setPrimary(primary);
   if (primary) return insertPrimary(partition, MbrRecord::anySlot);
   partition.tableSector = tableSectorBefore(start);
-  return insertLogical(partition, MbrRecord::anySlot);
+  return insertLogical(partition);
 }
 
 MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, std::uint64_t newCount) {
@@ -487,10 +487,10 @@ MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, 
   partition.type = std::max(partition.type, old.type);  // the forms for LBA are the higher ones, and always right
 
   if (!partition.primary && place.first <= partition.tableSector) {
-    const int containerSlot = findContainer(partition).slot;
+    const MbrRecord oldContainer = findContainer(partition);
     removePartition(start);
     partition.tableSector = tableSectorBefore(place.first);
-    return insertLogical(partition, containerSlot);
+    return insertLogical(partition, oldContainer);
   }
   findTable(partition).clearSlot(partition.slot);
   erase(partitionAt(start));
