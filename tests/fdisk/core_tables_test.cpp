@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <iterator>
 #include <random>
+#include <sstream>
 
 #include "core_support.h"
 #include "engine/seeds.h"
@@ -45,6 +47,18 @@ Partitions placesOf(const Listed& listed) {
   for (const ListedPartition& entry : listed) places.push_back({entry.first, entry.count});
   std::ranges::sort(places);
   return places;
+}
+
+std::vector<std::uint64_t> startsOf(const Listed& listed) {
+  std::vector<std::uint64_t> starts;
+  for (const ListedPartition& entry : listed) starts.push_back(entry.first);
+  return starts;
+}
+
+/// By libblkid, which follows no link that leads backwards.
+std::vector<std::uint64_t> startsInPartx(const DiskImage& disk) {
+  std::istringstream lines(outputOf("partx -gbo START " + disk.path()));
+  return {std::istream_iterator<std::uint64_t>(lines), {}};
 }
 
 std::optional<ListedPartition> extendedOn(const DiskImage& disk) {
@@ -234,6 +248,7 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
       disk.cutAfter(writes);
       const Listed found = listDataPartitions(disk);
       EXPECT_THAT(found, testing::AnyOf(before, c.after)) << "cut after " << writes;
+      EXPECT_THAT(startsInPartx(disk), testing::IsSupersetOf(startsOf(found))) << "cut after " << writes;
       if (c.extended == Case::changesWithTheRest) {
         EXPECT_THAT(listPartitions(disk), testing::AnyOf(allBefore, allAfter)) << "cut after " << writes;
       } else if (c.extended == Case::changesInAStep) {

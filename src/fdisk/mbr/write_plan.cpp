@@ -93,7 +93,8 @@ std::uint64_t firstUsedOf(const ExtendedTable& holder) {
 /// The same partitions in tables at other places. The first is at the head, and the links count from there.
 std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable> chain, std::uint64_t head,
                                                       SpareSectors spare, const Geometry& geometry) {
-  for (std::size_t index = 0; index < chain.size(); ++index) {
+  // From the end, so that links lead forwards where they can: libblkid follows no others.
+  for (std::size_t index = chain.size(); index-- > 0;) {
     ExtendedTable& moved = chain[index];
     const std::uint64_t firstUsed = firstUsedOf(moved);
     std::uint64_t end = moved.sector + 1;
