@@ -398,6 +398,19 @@ TEST(CoreTables, LinuxKeepsPartitionsThatWereDeletedByTheirTypeAlone) {
   }
 }
 
+TEST(CoreTables, NoPartitionLiesOverATableOfTheChainAtAnyCut) {
+  DiskImage disk(sectors);
+  disk.sfdisk("20000,100000,5\n22048,1000\n80000,1000\n90000,1000\n50000,1000");
+  editTable(disk, 77952, [](Format::MbrSector& table) { table.entries[0] = {}; });
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  ASSERT_EQ(core.create(77000, 5000, logical), 0u);
+  for (std::size_t writes = disk.writes().size(); writes != 0; --writes) {
+    disk.cutAfter(writes);
+    EXPECT_TRUE(CoreBench({&disk}).computer.psManager().faults().empty()) << "cut after " << writes;
+  }
+}
+
 TEST(CoreTables, TheImageOnAnInstallationStickStays) {
   DiskImage disk(sectors);
   disk.sfdisk("2: start=70000, size=1000, type=ef");

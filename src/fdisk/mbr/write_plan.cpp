@@ -1,6 +1,7 @@
 #include "fdisk/mbr/write_plan.h"
 
 #include <algorithm>
+#include <set>
 #include <tuple>
 
 namespace Fdisk::Mbr {
@@ -178,7 +179,18 @@ std::vector<std::uint64_t> reachingOut(const Tables& tables) {
   return ends;
 }
 
-/// Whether each write leaves the old partitions or the new ones.
+/// Whether filling a partition would cut the chain. One that was deleted by its type alone may lie anywhere.
+bool coversTable(const Tables& tables) {
+  std::set<std::uint64_t> sectors;
+  for (const ExtendedTable& holder : chainOf(tables)) sectors.insert(holder.sector);
+  return std::ranges::any_of(partitionsIn(tables, Shown::data), [&](const Partition& partition) {
+    const auto [first, count, type] = partition;
+    const auto next = sectors.lower_bound(first);
+    return type != 0 && next != sectors.end() && *next - first < count;
+  });
+}
+
+/// Whether each write leaves the old partitions or the new ones, and none over a table.
 bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after, Shown which) {
   // Beside such an entry the database of dynamic disks says what lies where. It is on the disk before the table.
   constexpr std::uint8_t dynamicType = 0x42;
@@ -190,6 +202,7 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
   Tables now = before;
   return std::ranges::all_of(plan, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
+    if (coversTable(now)) return false;
     const auto shown = partitionsIn(now, which);
     const auto outside = reachingOut(now);
     if (outside != oldOutside && outside != wantedOutside) return false;
