@@ -1078,6 +1078,40 @@ TEST_F(GroupWithAPast, TakesADiskBackAfterTheOtherOneOfItsVolumeWasRestoredFromA
   EXPECT_TRUE(holdsPieces(volume, {pieces.front()}));
 }
 
+TEST_F(GroupWithAPast, KeepsThePartOfAVolumeWhoseOtherDisksWereRestoredFromABackup) {
+  for (int i = 0; i < 5; ++i) disks.add();
+  disks.makeGroup();
+  const std::pair<LdmVolType, std::vector<std::uint32_t>> cases[] = {{LdmVolType::Spanned, {1, 2}},
+                                                                     {LdmVolType::Striped, {1, 2}},
+                                                                     {LdmVolType::Raid5, {1, 2, 3}},
+                                                                     {LdmVolType::MirroredStripes, {1, 2, 3, 4}}};
+  for (const auto& [type, ids] : cases) {
+    SCOPED_TRACE(static_cast<unsigned>(type));
+    for (const auto& image : disks.images()) image->forgetWrites();
+    const std::vector<Fdisk::LdmExtentEntry> pieces = piecesOf(make(type, 768, ids));
+    const Fdisk::LdmExtentEntry part = *std::ranges::find(pieces, 2u, &Fdisk::LdmExtentEntry::diskId);
+    const std::vector<std::byte> data = disks.image(2).sector(part.start);
+    for (const std::uint32_t id : {1, 3, 4, 5}) disks.image(id).cutAfter(0);
+    keepOnly({1, 3, 4});
+    store(1);
+    disks.putBack(2);
+    const std::size_t before = disks.image(2).writes().size();
+    make(LdmVolType::Mirrored, 100, {1, 2}, true);
+    disks.image(2).cutAfter(before);  // it was unplugged before the store reached it
+    store(2);
+    EXPECT_THAT(disks.ldmtool("scan"), testing::HasSubstr(disks.read().dgGuid)) << "others refuse the group";
+    keepOnly({5});
+    for (int i = 0; i < 5; ++i) store(5);
+    disks.putBack(2);  // to a disk that never heard of the volume
+    store(2);
+    const LdmDiskGroup group = disks.read();
+    make(LdmVolType::Simple, totalFreeSpace(group.GetLdmFreeSpaces(*group.findDiskById(2))), {2});
+    EXPECT_EQ(disks.image(2).sector(part.start), data);
+    for (const auto& image : disks.images()) image->cutAfter(0);
+    keepOnly({1, 2, 3, 4, 5});
+  }
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackAfterTwoPowerCutsInARow) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

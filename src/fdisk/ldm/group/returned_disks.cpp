@@ -127,15 +127,33 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
 }
 
+/// Whether the group has nothing else of the volume.
+bool isRest(const LdmDiskGroup& group, const Vblk& volume) {
+  const std::vector<const Vblk*> plexes = group.records.childrenOf(volume);
+  return plexes.size() == 1 && group.records.lacksData(*plexes.front());
+}
+
+/// Whether the group keeps just this place as such a volume. The disk needn't know that yet.
+bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const SubdiskFields& place) {
+  return std::ranges::any_of(group.records, [&](const Vblk& record) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (!piece || piece->DiskRID != diskRid || piece->Start != place.Start || piece->Size != place.Size) return false;
+    const Vblk* plex = group.records.parentOf(record);
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    return volume && isRest(group, *volume);
+  });
+}
+
 /// Keeps what the disk has of a volume whose other disks are there in an older state only. It becomes a volume of its
 /// own that can't be read, so that nothing else gets its room before somebody deletes it.
-void noteRest(const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past) {
+void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past) {
   Vblk volume = *own.records.parentOf(plex), rest = plex;
   std::uint64_t size = 0;
   for (const Vblk* known : own.records.childrenOf(*own.ownDisk())) {
     Vblk piece = *known;
     auto& place = *piece.as<SubdiskFields>();
     if (place.PlexRID != plex.rid) continue;
+    if (isKeptAsRest(group, disk.diskRid, place)) continue;
     place.Flags |= SubdiskFields::waitsForRebuild;
     place.DiskRID = disk.diskRid;
     place.PlexIdx = 0;
@@ -143,17 +161,18 @@ void noteRest(const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPa
     size += place.Size;
     past.ownVolumes.add(std::move(piece));
   }
-  rest.as<PlexFields>()->Layout = PlexFields::concatenated;
-  volume.as<VolumeFields>()->VolSize = size;
-  volume.as<VolumeFields>()->NtMntName.clear();  // other programs would offer to format it
+  if (size == 0) return;
+  // Other programs refuse a whole group for one stripe size too many.
+  auto& shape = *rest.as<PlexFields>();
+  shape.Layout = PlexFields::concatenated;
+  shape.StripeSiz = shape.NumCol = 0;
+  auto& fields = *volume.as<VolumeFields>();
+  fields.VolFlags &= ~VolumeFields::olderParityFlag;
+  fields.Checkpnt = 0;
+  fields.VolSize = size;
+  fields.NtMntName.clear();  // other programs would offer to format it
   past.ownVolumes.add(std::move(rest));
   past.ownVolumes.add(std::move(volume));
-}
-
-/// Whether the group has nothing else of the volume.
-bool isRest(const LdmDiskGroup& group, const Vblk& volume) {
-  const std::vector<const Vblk*> plexes = group.records.childrenOf(volume);
-  return plexes.size() == 1 && group.records.lacksData(*plexes.front());
 }
 
 /// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead.
@@ -408,6 +427,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   for (const Vblk& record : group.records) {
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
+    if (isKeptAsRest(group, known->rid, *piece)) continue;  // it has no data to lose
     const SubdiskFields* there = findPiece(own.records, *ownRecord, group.records, *piece);
     if (!there || there->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
@@ -422,10 +442,13 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     return there && (!past.mayBeNewest || there->Size >= place.Size);
   };
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
-    if (needsMember(group, own.records, plex) || own.records.lacksData(plex) ||
-        std::ranges::all_of(own.records.childrenOf(plex), isKept)) {
-      return false;
-    }
+    const std::vector<const Vblk*> here = own.records.childrenOf(plex);
+    if (needsMember(group, own.records, plex) || std::ranges::all_of(here, isKept)) return false;
+    const auto isRoomKept = [&](const Vblk* piece) {
+      return isKeptAsRest(group, disk.diskRid, *piece->as<SubdiskFields>());
+    };
+    const bool isHalf = own.records.childrenOf(volume).size() > 1;
+    if (own.records.lacksData(plex) && (isHalf || std::ranges::all_of(here, isRoomKept))) return false;
     if (past.mayBeNewest) return true;
     if (knownVolume) return wasTheBetterHalf(group, *knownVolume, own.records, plex);
     // The group has deleted it. Since then, other systems may have used it without what they call old.
@@ -449,7 +472,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
       if (isOwn(*plex, *volume, knownVolume)) noteOwnPlex(group, own.records, *plex, past);
-      if (isUnheard(*plex, knownVolume)) noteRest(disk, own, *plex, past);
+      if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, past);
     }
   }
   return past;
