@@ -1112,6 +1112,26 @@ TEST_F(GroupWithAPast, KeepsThePartOfAVolumeWhoseOtherDisksWereRestoredFromABack
   }
 }
 
+TEST_F(GroupWithAPast, LeavesTheIdentityOfAMirrorToItsWholeHalfWhenAPartOfTheOtherComesBackFirst) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  disks.image(1).forgetWrites();
+  const Volume mirror = make(LdmVolType::Spanned, 600, {1, 2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const RecordGuid guid = guidOf(mirror);
+  disks.image(1).cutAfter(0);
+  keepOnly({1});
+  store(1);
+  for (const std::uint32_t id : {2, 3}) {
+    disks.putBack(id);
+    store(id);
+  }
+  const std::vector<std::byte> data = mirror.data();
+  EXPECT_TRUE(std::ranges::equal(firstSectorOf(guid), std::span(data).first(sectorSize)));
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackAfterTwoPowerCutsInARow) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

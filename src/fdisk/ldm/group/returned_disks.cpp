@@ -271,11 +271,18 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     const auto& fields = *ownVolumes.parentOf(plex)->as<VolumeFields>();
     const auto& shape = *plex.as<PlexFields>();
     const LdmVolType type = shape.Layout == PlexFields::raid ? LdmVolType::Raid5 : LdmVolType::Simple;
-    const bool isGivenUp = group.findVolumeByGuid(fields.GUID);  // it was a half of that one
+    // Each half of a mirror becomes a volume, and systems go on with the newer one. A mere part yields to a whole half.
+    const Vblk* known = group.findVolumeByGuid(fields.GUID);
+    const bool isKnownInPart = known && isRest(group, *known) && !ownVolumes.lacksData(plex);
+    const bool takesIdentity = (!known || isKnownInPart) && !isOlderHalf(group, ownVolumes, plex);
+    if (takesIdentity && known) {
+      const std::uint64_t part = known->rid;
+      group.records.fieldsOf<VolumeFields>(part)->GUID = makeRandomGuid();
+      stampRecord(group, part);
+    }
     const std::uint64_t rid = addVolumeRecord(group, type, fields.VolSize, fields.PartType, fields.VolFlags);
     auto* made = group.records.fieldsOf<VolumeFields>(rid);
-    // Each half of a mirror becomes a volume, and systems go on with the newer one.
-    if (!isGivenUp && !isOlderHalf(group, ownVolumes, plex)) made->GUID = fields.GUID;
+    if (takesIdentity) made->GUID = fields.GUID;
     made->NtMntName = fields.NtMntName;
     made->Checkpnt = fields.Checkpnt;
     const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
