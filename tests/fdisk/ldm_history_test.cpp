@@ -1132,6 +1132,34 @@ TEST_F(GroupWithAPast, LeavesTheIdentityOfAMirrorToItsWholeHalfWhenAPartOfTheOth
   EXPECT_TRUE(std::ranges::equal(firstSectorOf(guid), std::span(data).first(sectorSize)));
 }
 
+TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeGotTogetherWithADiskThatWasRestoredFromABackup) {
+  for (int i = 0; i < 2; ++i) disks.add();
+  disks.makeGroup();
+  const Volume volume = make(LdmVolType::Simple, 300, {2});
+  disks.image(1).forgetWrites();
+  LdmDiskGroup group = disks.read();
+  for (const auto& [id, size] : {std::pair(2, 600), std::pair(1, 900)}) {
+    const SpaceRequests space = {{group.findDiskById(id)->diskRid}};
+    ASSERT_EQ(GrowVolume(group, volume.rid, size, space, {.mayChangeType = true}).code(), 0u);
+  }
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const std::uint64_t grown = piecesOf(volume).front().start + 599;
+  const std::vector<std::byte> data(sectorSize, std::byte{7});
+  disks.image(2).setSector(grown, data);
+  disks.image(1).cutAfter(0);
+  keepOnly({1});
+  store(1);
+  disks.putBack(2);
+  const std::size_t before = disks.image(2).writes().size();
+  make(LdmVolType::Mirrored, 100, {1, 2}, true);
+  disks.image(2).cutAfter(before);  // it was unplugged before the store reached it
+  store(2);
+  group = disks.read();
+  make(LdmVolType::Simple, totalFreeSpace(group.GetLdmFreeSpaces(*group.findDiskById(2))), {2});
+  EXPECT_TRUE(isThere(volume));
+  EXPECT_EQ(disks.image(2).sector(grown), data);
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackAfterTwoPowerCutsInARow) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

@@ -153,6 +153,13 @@ void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& ow
     Vblk piece = *known;
     auto& place = *piece.as<SubdiskFields>();
     if (place.PlexRID != plex.rid) continue;
+    // Of a volume that has grown, the group may have the part that is older.
+    const Vblk& record = *group.records.findRecordByRid(disk.diskRid);
+    if (const SubdiskFields* older = findPiece(group.records, record, own.records, place)) {
+      if (older->Size >= place.Size) continue;
+      place.Start += older->Size;
+      place.Size -= older->Size;
+    }
     if (isKeptAsRest(group, disk.diskRid, place)) continue;
     place.Flags |= SubdiskFields::waitsForRebuild;
     place.DiskRID = disk.diskRid;
@@ -467,8 +474,12 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
   const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
     const bool isNews = past.mayBeNewest && commitIdOf(plex) > asKnown.LogId;
-    return (knownVolume ? isRest(group, *knownVolume) : isNews) && needsMember(group, own.records, plex) &&
-           !own.records.lacksData(plex) && !std::ranges::all_of(own.records.childrenOf(plex), isKept);
+    // Without another half, what a volume has grown by is nowhere else.
+    const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
+    const bool mayHaveGrown = !hasMirrors(type) && !hasParity(type);
+    const bool lacksIt = knownVolume ? isRest(group, *knownVolume) || (isNews && mayHaveGrown) : isNews;
+    return lacksIt && needsMember(group, own.records, plex) && !own.records.lacksData(plex) &&
+           !std::ranges::all_of(own.records.childrenOf(plex), isKept);
   };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
