@@ -4,7 +4,9 @@
 
 #include "engine/hooks.h"
 #include "engine/marked_partitions.h"
+#include "engine/model/holders.h"
 #include "engine/model/notify.h"
+#include "engine/model/stddisk.h"
 #include "resizer/errors.h"
 #include "resizer/fs_type.h"
 #include "support/volume.h"
@@ -263,6 +265,14 @@ TEST(ApiMovesInAChain, ThatIsNotInDiskOrderShowTheNumberThatStays) {
   EXPECT_EQ(lu_api_get(EngineQuery::partitionNumber), 6u);
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(disks.marks(), "5:40960,4096=A 6:19584,4096=B 7:10240,4096=C | 1:2048,8192=Z");
+}
+
+TEST(ApiMovesInAChain, PutNoTableIntoAForeignVolume) {
+  const Disks disks(Move{"", "label: dos\n8192,57344,5\n10240,8192,83\n40960,4096,83\n", {}, ""});
+  const Recovery recovery(disks.paths());
+  const std::uint64_t id = partitionAt(40960);
+  findHolderById(static_cast<std::uint32_t>(id))->getDisk()->lostVolumes = {{20480, 12288, LostVolume::foreign}};
+  EXPECT_NE(queueStep(moved(id, {{Do::setStart, 26624}, {Do::setLength, 20480}})).describe(), u"");
 }
 
 TEST(ApiMovesInTurn, LeaveThePartitionThatLostOnlyItsTypeWhereItWas) {

@@ -4,9 +4,28 @@
 
 #include "engine/planned_partitions.h"
 #include "fdisk/format/mbr.h"
+#include "resizer/fs_type.h"
 
 namespace Do = EngineCommand;
 namespace Mbr = Fdisk::Mbr;
+
+TEST(PlannedTables, FormatPartitionsForTheKindOfTableThatComes) {
+  DiskImage disk(131072);
+  const Recovery recovery(disk.path());
+  for (std::uint64_t i = 0; i < 5; ++i) {
+    EXPECT_EQ(queueStep({{Do::createPartition, 0},
+                         {Do::setFileSystem, i == 0 ? std::uint64_t{resizer::FSType::fat16} : 0},
+                         {Do::setPrimary, i != 0},
+                         {Do::setStart, 20480 * (i + 1)},
+                         {Do::setLength, 16384}})
+                  .describe(),
+              u"");
+  }
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  constexpr std::uint64_t start = 20608;  // behind what was to be its table
+  const std::string hidden = outputOf("od -An -tu4 -N 4 -j " + std::to_string(start * 512 + 28) + " " + disk.path());
+  EXPECT_EQ(std::stoull(hidden), start);
+}
 
 TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
   const struct {

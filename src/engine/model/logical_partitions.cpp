@@ -445,7 +445,8 @@ static bool moveIntoFirstTable(holder& partition) {
 
 bool moveTableOutOf(holder& partition, std::uint64_t first, std::uint64_t count, std::uint64_t wanted) {
   const auto moveTo = [&](std::uint64_t sector) {
-    return !rangesOverlap(sector, 1, first, count) && moveTableOf(partition, sector);
+    return !rangesOverlap(sector, 1, first, count) && mayHoldTable(*partition.disk, sector, first) &&
+           moveTableOf(partition, sector);
   };
   const bool staysThere = wanted != 0 && (moveTo(wanted) || moveTo(first - 1));
   return staysThere || moveTo(partition.first - 1) || parkTableOf(partition, first) || moveIntoFirstTable(partition);

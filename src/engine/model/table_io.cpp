@@ -187,7 +187,8 @@ static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::
     for (const GptSlot& slot : slots) next = isCrossed(slot) ? std::min(next, slot.first) : next;
     const LostVolume* own = findLost(first);
     const auto isInTheWay = [&](const MbrTableHolder::Entry& other) {
-      return isBeside(other) && other.raw.start.value() > last && other.raw.start.value() <= twin->last;
+      const std::uint64_t start = other.raw.start.value();
+      return isBeside(other) && start > last && start <= twin->last && !isBlank(disk, start);
     };
     if (twin != slots.end() && twin->last <= 0xFFFFFFFF && (wasLost || isBack(*twin))) {
       if (!wasLost && std::ranges::any_of(mbr.getEntries(), isInTheWay)) continue;

@@ -1069,7 +1069,10 @@ TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
                {{hybrid, at(31, 15, ntfs), at(47, 30, ext4), lost}, {{47, "1+20 31+16"}, {31, "1+20 31+15"}}},
                {{ownOfWindows}, {{31, "1+20 41+40"}}},
                {{encryptedBehindIt}, {{31, "31+30 61+30"}}},
-               {{activeAndEmpty}, {{31, "0+199 active"}}}};
+               {{activeAndEmpty}, {{31, "0+199 active"}}},
+               {{table("label: gpt\\n1M,20M\\n31M,20M\\n101M,20M"), shell("sgdisk -h 1:2:3 $disk"), deleted("1 2"),
+                 at(1, 60, ext4)},
+                {{1, "1+60 101+20"}}}};
   for (const auto& [history, commits] : cases) {
     DiskImage disk(diskSectors);
     build(disk, history);
