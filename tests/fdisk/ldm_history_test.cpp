@@ -1408,6 +1408,29 @@ TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
   });
 }
 
+TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereUsedApartSinceACut) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  for (int i = 0; i < 8; ++i) {  // numbers grow by chance
+    for (const auto& image : disks.images()) image->forgetWrites();
+    store(3);
+    for (const std::uint32_t id : {1, 2}) {
+      const std::uint64_t vmdb = disks.read().findDiskById(id)->heads.vblkAreaStart;
+      const std::vector<DiskImage::Write>& writes = disks.image(id).writes();
+      const auto last = std::ranges::find(writes.rbegin(), writes.rend(), vmdb, &DiskImage::Write::sector);
+      disks.image(id).cutAfter(static_cast<std::size_t>(writes.rend() - last) - 1);
+    }
+    keepOnly({1, 2});
+    store(1);
+    keepOnly({3, 4});
+    store(4);
+    keepOnly({1, 2, 3, 4});
+    EXPECT_TRUE(isThere(mirror));
+    for (const auto& image : disks.images()) image->cutAfter(0);
+  }
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutTwice) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

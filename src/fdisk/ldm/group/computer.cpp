@@ -147,12 +147,13 @@ void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
   ldmTrace("Next Database RID = %x", static_cast<unsigned>(group.nextRid));
 }
 
-/// New records get higher ids than any disk has that was used apart. So each copy shows whether it has missed a record
-/// or given it up.
+/// New records get higher ids than any disk has that was used apart, or cut off in a store that others have finished.
+/// So each copy shows whether it has missed a record or given it up.
 void skipCommitIds(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
-    const std::uint64_t last = copy.database.vmdb.committedLogId.value();
-    if (last <= largestNumber) group.nextLogCommitId = std::max(group.nextLogCommitId, last);
+    for (const std::uint64_t last : {copy.database.vmdb.committedLogId.value(), copy.database.storeOnDisk}) {
+      if (last <= largestNumber) group.nextLogCommitId = std::max(group.nextLogCommitId, last);
+    }
   }
 }
 
