@@ -923,6 +923,20 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfACopyThatWasUsedApartWhereTheDiskItselfWasTh
   EXPECT_TRUE(firstSectorOf(guid).empty());
 }
 
+TEST_F(GroupWithAPast, ReadsTheHalvesThatWereUsedLongerThanTheCopyOfAMissingDisk) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+  keepOnly({copy});
+  store(copy);
+  writeHalf(mirror, copy);
+  keepOnly({1, 2, 3});
+  for (int i = 0; i < 8; ++i) store(1);  // numbers grow by chance
+  keepOnly({1, 3, copy});
+  EXPECT_TRUE(isThere(mirror));
+}
+
 TEST_F(GroupWithAPast, ReadsAHalfThatWasMadeAnewWhereTheOtherDiskIsMissing) {
   for (int i = 0; i < 4; ++i) disks.add();
   disks.makeGroup();

@@ -446,7 +446,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!there || there->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
   if (disk.diskRid != 0 && past.mayBeNewest) {
-    noteContestedPieces(group, own, asKnown.LogId, past);
+    // A copy that was used apart says nothing of the others where the disk itself took part in their last store.
+    const std::uint64_t lastStore = group.vmdb.committedLogId.value();
+    const bool wasReplaced = asKnown.LogId == lastStore && own.vmdb.committedLogId.value() < lastStore;
+    if (!wasReplaced) noteContestedPieces(group, own, asKnown.LogId, past);
     noteUnwrittenPieces(group, own, asKnown.LogId, past);
   }
   const auto isKept = [&](const Vblk* piece) {
