@@ -35,9 +35,12 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
     std::size_t made;
     std::string first;
     std::uint64_t logical = 0;  // of those behind the first one
+    Commands second = {};       // what becomes of the second one, once the third one is there
   } cases[] = {
       {"five make it a GPT", false, 7, Mbr::Hidden, 5, 5, "type 7 active hidden"},
       {"so do four beside the extended one", false, 7, Mbr::Hidden, 6, 6, "type 7 active hidden", 2},
+      {"with a slot that was free", false, 7, Mbr::Hidden, 6, 5, "type 7 active hidden", 2, {{Do::deletePartition, 0}}},
+      {"with a slot that was left", false, 7, Mbr::Hidden, 5, 5, "type 7 active hidden", 0, {{Do::moveEntry, 3}}},
       {"which hides no other type", false, 0x83, Mbr::Hidden, 5, 4, "type 131 active hidden"},
       {"hidden alone, as if free", false, 7, Mbr::Blank, 1, 1, "type 7 active hidden"},
       {"boot code where types are noted", true, 0x83, Mbr::Hidden, 1, 1, "type 131 active"},
@@ -55,6 +58,9 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
                  {Do::setPrimary, i == 0 || i > example.logical},
                  {Do::setStart, 2048 + 8192 * i},
                  {Do::setLength, 4096}});
+      for (const Commands::value_type& command : i == 2 ? example.second : Commands()) {
+        queueStep({{Do::selectHolderAtSector, 12288}, command});
+      }
       if (i != 0) continue;
       for (const Commands::value_type& attribute :
            Commands{{Do::setPartitionType, example.type}, {Do::setHidden, example.hiddenValue}, {Do::makeActive, 0}}) {

@@ -117,7 +117,7 @@ void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
 }
 
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
-                   Error& reason, std::optional<std::uint32_t> wantedSlot = {}) {
+                   Error& reason, std::optional<std::size_t> wantedSlot) {
   GptTable& table = *gpt.table;
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.start < table.firstUsable || place.last() > table.lastPossible(gpt.disk->lastSector())) return nullptr;
@@ -242,8 +242,6 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   if (old.state.namesGpt && old.gpt() && layout.gpt()) std::swap(layout.mbrTable, old.mbrTable);
   std::vector<MovedPartition> partitions;
   old.gpt() ? takeAll(*old.gpt(), partitions) : takeAll(*old.mbrTable, partitions);
-  // The commit makes them in the order in which they were queued, and their numbers follow from that.
-  std::ranges::sort(partitions, {}, [](const MovedPartition& each) { return each.partition->getId(); });
   TablePartitionHolder* active = nullptr;
   for (auto& [partition, mbrType, gptType] : partitions) {
     const bool wasActive = partition->isActive();
@@ -254,14 +252,29 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
     request.value102 = static_cast<std::uint8_t>(partition->entryIndex);
     Error reason;
     GptTableHolder* gpt = layout.gpt();
+    const std::optional<std::size_t> slot = static_cast<const BasePartitionHolder&>(*partition).slotInNewGpt;
     auto* moved = static_cast<TablePartitionHolder*>(
-        gpt ? putIntoGpt(*gpt, place, gptType, std::move(partition), reason)
+        gpt ? putIntoGpt(*gpt, place, gptType, std::move(partition), reason, slot)
             : putIntoMbr(*layout.mbrTable, place, request, mbrType, std::move(partition), reason));
     if (!moved) continue;
     std::ignore = moved->markHidden(hiddenValue);
     if (wasActive) active = moved;
   }
   if (active) active->markActive();
+}
+
+/// The commit makes the GPT first, so each partition takes the slot that is free when its turn comes.
+void planSlotInNewGpt(holder& created, std::optional<std::uint32_t> wanted) {
+  constexpr std::size_t slots = 128;
+  stddisk& disk = *created.disk;
+  const std::vector<holder*> partitions = partitionsOf(disk);
+  const auto isFree = [&](std::size_t slot) {
+    return std::ranges::none_of(partitions, [&](const holder* each) {
+      return static_cast<const BasePartitionHolder*>(each)->slotInNewGpt == slot;
+    });
+  };
+  const std::size_t chosen = disk.former.entryAt(created.first).slot.value_or(wanted.value_or(slots));
+  static_cast<BasePartitionHolder&>(created).slotInNewGpt = chooseSlot(disk, slots, chosen, isFree);
 }
 
 }  // namespace
@@ -344,7 +357,10 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
   Error& reason = reasonOrNull ? *reasonOrNull : unasked;
   holder* created = putIntoLayout({start, tableStart, length}, disk, request, direct, reason);
   if (!created) return nullptr;
-  if (!direct && disk.getLayout(0).state.origin == TableOrigin::planned) disk.plannedStyle = disk.getLayoutStyle(0);
+  if (!direct && disk.getLayout(0).state.origin == TableOrigin::planned) {
+    disk.plannedStyle = disk.getLayoutStyle(0);
+    planSlotInNewGpt(*created, request.gptSlot);
+  }
   reason = request.complete ? request.complete(*created) : Error();
   if (reason.ok()) reason = finishTableChange(disk, direct);
   if (reason.failed()) return nullptr;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "engine/model/holder.h"
@@ -56,6 +57,9 @@ class BasePartitionHolder : public holder {
   [[nodiscard]] Common::Error removeSelf(std::uint32_t flags, RemovedHolderRecord* record = nullptr) override;
   void setInUse(bool inUse) override;
   bool isInUse() const override { return inUse_; }
+
+  /// Of a partition that is planned on a disk without a table: its slot if that is to be a new GPT.
+  std::optional<std::size_t> slotInNewGpt;
 
  protected:
   void setExtent(std::uint64_t firstSector, std::uint64_t sectorCount);

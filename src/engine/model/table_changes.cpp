@@ -96,7 +96,7 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
     if (slot >= slots.size() || slots[slot].inUse) return Fdisk::tableError(ErrorCode::gptTableFull);
     slots[slot] = std::exchange(slots[entryIndex], {});
   }
-  entryIndex = slot;
+  slotInNewGpt = entryIndex = slot;
   return finishTableChange(*disk, direct);
 }
 
