@@ -91,10 +91,12 @@ std::uint64_t firstUsedOf(const ExtendedTable& holder) {
   return first;
 }
 
+/// Libblkid follows none that leads backwards.
+enum class Links { forwards, anywhere };
+
 /// The same partitions in tables at other places. The first is at the head, and the links count from there.
-std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable> chain, std::uint64_t head,
+std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable> chain, std::uint64_t head, Links links,
                                                       SpareSectors spare, const Geometry& geometry) {
-  // From the end, so that links lead forwards where they can: libblkid follows no others.
   for (std::size_t index = chain.size(); index-- > 0;) {
     ExtendedTable& moved = chain[index];
     const std::uint64_t firstUsed = firstUsedOf(moved);
@@ -102,7 +104,9 @@ std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable>
     for (const MbrEntry& entry : moved.table.entries) {
       if (isPartition(entry)) end = std::max(end, moved.sector + entry.start.value() + entry.count.value());
     }
-    const std::optional<std::uint64_t> sector = index == 0 ? head : spare.take(head, std::min(firstUsed, end));
+    std::uint64_t limit = std::min(firstUsed, end);
+    if (links == Links::forwards && index + 1 < chain.size()) limit = std::min(limit, chain[index + 1].sector);
+    const std::optional<std::uint64_t> sector = index == 0 ? head : spare.take(head, limit);
     if (!sector || *sector >= firstUsed) return std::nullopt;
     for (MbrEntry& entry : moved.table.entries) {
       if (isPartition(entry)) entry.start = static_cast<std::uint32_t>(moved.sector + entry.start.value() - *sector);
@@ -234,10 +238,10 @@ WritePlan planDirectly(const Tables& before, const Tables& after, Order order) {
 
 /// Where several tables would have to change in one write, the disk is led through stand-ins meanwhile, and the real
 /// tables change while nothing names them. The stand-ins begin at the head.
-std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, std::uint64_t head,
+std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, std::uint64_t head, Links links,
                                     const SpareSectors& spare, const Geometry& geometry) {
   const std::vector<ExtendedTable> chain = chainOf(after);
-  const auto standIns = standInsFor(seenChainOf(after), head, spare, geometry);
+  const auto standIns = standInsFor(seenChainOf(after), head, links, spare, geometry);
   if (!standIns) return std::nullopt;
 
   WritePlan plan;
@@ -254,11 +258,11 @@ std::optional<WritePlan> planDetour(const Tables& before, const Tables& after, s
 }
 
 /// Where the first table goes, stand-ins behind it show the old partitions until the MBR leads to the new tables.
-std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& after, const SpareSectors& spare,
-                                          const Geometry& geometry) {
+std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& after, Links links,
+                                          const SpareSectors& spare, const Geometry& geometry) {
   const std::vector<ExtendedTable> old = seenChainOf(before), chain = chainOf(after);
   if (old.empty() || after.contains(old.front().sector)) return std::nullopt;
-  const auto standIns = standInsFor(old, old.front().sector, spare, geometry);
+  const auto standIns = standInsFor(old, old.front().sector, links, spare, geometry);
   if (!standIns) return std::nullopt;
 
   WritePlan plan;
@@ -288,8 +292,6 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
   const SpareSectors spare(before, after);
   std::vector<std::optional<WritePlan>> plans;
   if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
-  plans.push_back(planFromStandIns(before, after, spare, geometry));
-  plans.push_back(planDetour(before, after, before.contains(newBase) ? oldBase : newBase, spare, geometry));
   // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.
   std::uint64_t firstUsed = newBase + extended.count.value();
   for (const ExtendedTable& holder : seenChainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
@@ -302,9 +304,12 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
     if (!head) break;
     heads.push_back(*head);
   }
-  if (!heads.empty()) {
-    plans.push_back(planDetour(before, after, heads.front(), spare, geometry));
-    plans.push_back(planDetour(before, after, heads.back(), spare, geometry));
+  for (const Links links : {Links::forwards, Links::anywhere}) {
+    plans.push_back(planFromStandIns(before, after, links, spare, geometry));
+    plans.push_back(planDetour(before, after, before.contains(newBase) ? oldBase : newBase, links, spare, geometry));
+    if (heads.empty()) continue;
+    plans.push_back(planDetour(before, after, heads.front(), links, spare, geometry));
+    plans.push_back(planDetour(before, after, heads.back(), links, spare, geometry));
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
   for (const Shown which : {Shown::all, Shown::data}) {
