@@ -282,6 +282,8 @@ TEST(CoreTables, ASystemStartsFromTheExtendedPartitionAlsoWhenThatBeginsElsewher
       {"the first goes", two, [](auto& c) { return c.remove(42048); }},
       {"the first goes, and the other is hidden", two,
        [](auto& c) { return c.change(70000, Keys::hiddenFlag, Mbr::Hidden) + c.remove(42048); }},
+      {"the first becomes a primary, with no sector to spare", "40000,60000,5,*\n40001,99\n40101,99",
+       [](auto& c) { return c.change(40001, Keys::primaryFlag, true); }},
       {"a new one in front", two, [](auto& c) { return c.create(20000, 1000, logical); }},
       {"a new one in the empty one", empty, [](auto& c) { return c.create(60000, 1000, logical); }},
       {"a new one over the empty one's table", empty, [](auto& c) { return c.create(40000, 1000, logical); }},

@@ -1,6 +1,7 @@
 #include "fdisk/mbr/write_plan.h"
 
 #include <algorithm>
+#include <cstring>
 #include <set>
 #include <tuple>
 
@@ -214,6 +215,11 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
   });
 }
 
+/// Whether at most the boot code differs.
+bool hasSameEntries(const Format::MbrSector& table, const Format::MbrSector& other) {
+  return std::memcmp(&table.entries, &other.entries, sizeof table.entries) == 0;
+}
+
 enum class Order { fromTheEnd, fromTheStart };
 
 /// A link is written after its table, or before it where the table's partitions grow.
@@ -222,11 +228,10 @@ WritePlan planDirectly(const Tables& before, const Tables& after, Order order) {
   std::vector<ExtendedTable> changed;
   for (auto table = after.rbegin(); table->first != 0; ++table) {
     const auto old = before.find(table->first);
-    if (old == before.end()) {
-      plan.push_back({table->first, table->second});  // first, for nothing leads to it yet
-    } else if (old->second != table->second) {
-      changed.push_back({table->first, table->second});
-    }
+    if (old != before.end() && old->second == table->second) continue;
+    // New tables come first, for nothing leads to them yet. So does boot code: the MBR may be about to lead to it.
+    const bool comesFirst = old == before.end() || hasSameEntries(old->second, table->second);
+    (comesFirst ? plan : changed).push_back({table->first, table->second});
   }
   if (order == Order::fromTheStart) std::ranges::reverse(changed);
   if (before.at(0) != after.at(0)) {
@@ -287,7 +292,8 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
   const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
   // Links count from the extended partition's start: when that moves, a changed one leads anywhere in between.
   const bool breaksLinks = oldBase != newBase && std::ranges::any_of(direct, [&](const ExtendedTable& step) {
-                             return step.sector != 0 && before.contains(step.sector);
+                             const auto old = before.find(step.sector);
+                             return step.sector != 0 && old != before.end() && !hasSameEntries(old->second, step.table);
                            });
   const SpareSectors spare(before, after);
   std::vector<std::optional<WritePlan>> plans;
