@@ -499,13 +499,16 @@ TEST(DiskGroup, IsRefusedByOthersForNoMoreThanAMomentOfAStore) {
   disks.image(1).forgetWrites();
   create(group, LdmVolType::Simple, 500, {1});
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  const std::size_t all = disks.image(1).writes().size();
-  std::size_t refused = 0;
-  for (std::size_t writes = 0; writes <= all; ++writes) {
-    disks.image(1).cutAfter(writes);
-    refused += disks.ldmtool("scan").find('-') == std::string::npos;
+  const std::vector<DiskImage::Write>& writes = disks.image(1).writes();
+  const DatabaseHeads& heads = group.findDiskById(1)->heads;
+  for (std::size_t count = 0; count <= writes.size(); ++count) {
+    disks.image(1).cutAfter(count);
+    const bool isRead = disks.ldmtool("scan").find(group.dgGuid) != std::string::npos;
+    // Its VMDB counts the records. They come right before it, a sector each.
+    const std::uint64_t last = count == 0 ? 0 : writes[count - 1].sector;
+    const bool isRecord = last > heads.vblkAreaStart && last < heads.vblkAreaStart + heads.vblkAreaSize;
+    EXPECT_TRUE(isRead || isRecord) << count << " of " << writes.size();
   }
-  EXPECT_LE(refused, 1u) << "of " << all;
 }
 
 TEST(DiskGroup, GoesOnAfterAStoreThatWasCut) {
