@@ -863,6 +863,28 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAReturningDiskThatAnotherKnowsAsOld) {
   EXPECT_EQ(firstSectorOf(guid), newer);
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfThatHasHeardNothingOfTheNewerOne) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {3, 4});
+  const RecordGuid guid = guidOf(mirror);
+  keepOnly({2, 3});
+  store(2);
+  keepOnly({1, 4});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const std::vector<std::byte> newer = writeHalf(mirror, 4);
+  keepOnly({2});
+  store(2);
+  keepOnly({1, 2, 3});
+  EXPECT_TRUE(firstSectorOf(guid).empty());
+  store(2);
+  EXPECT_TRUE(firstSectorOf(guid).empty());
+  disks.putBack(4);
+  giveUpHalf(mirror, 3);
+  EXPECT_EQ(firstSectorOf(guid), newer);
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfThatWasMadeAnewSinceAReturningDiskKnewItAsOld) {
   for (int i = 0; i < 4; ++i) disks.add();
   disks.makeGroup();

@@ -233,6 +233,7 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
     forEach([&](LdmDisk& disk, const Database& own) {
       if (stampOf(copy) > own.vmdb.timestamp.value()) noteOlderHalves(disk.past, own.records, copy.database.records);
+      noteOutdatedPieces(group, disk.past, own.records, group.disks[copy.disk], copy.database.records);
     });
     if (stampOf(copy) < group.dbTimestamp) group.disks[copy.disk].formerLayouts = formerLayoutsOf(copy.database, group);
   }

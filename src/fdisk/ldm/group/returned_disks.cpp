@@ -511,6 +511,28 @@ void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer) {
   }
 }
 
+void noteOutdatedPieces(const LdmDiskGroup& group, DiskPast& past, const Records& own, const LdmDisk& other,
+                        const Records& there) {
+  if (other.past.isOfOtherTime) return;  // a copy says nothing of the disk that it stands for
+  for (const std::uint64_t rid : past.contestedPieces) {
+    const auto& piece = *group.records.fieldsOf<SubdiskFields>(rid);
+    const VolumeFields* volume = volumeOfPiece(group.records, piece);
+    if (piece.DiskRID != other.diskRid || !volume) continue;
+    std::vector<const Vblk*> good;
+    for (const Vblk& record : own) {
+      const auto* fields = record.as<VolumeFields>();
+      if (fields && fields->GUID == volume->GUID) good = piecesOf(own, record);
+    }
+    std::erase_if(good, [&](const Vblk* each) { return own.waitsForData(*each); });
+    const auto isUnheard = [&](const Vblk* each) {
+      const auto* disk = own.fieldsOf<DiskFields>(each->as<SubdiskFields>()->DiskRID);
+      const Vblk* known = disk ? there.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+      return known && known->as<DiskFields>()->LogId < disk->LogId;
+    };
+    if (!good.empty() && std::ranges::all_of(good, isUnheard)) past.outdatedPieces.insert(rid);
+  }
+}
+
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group) {
   std::set<RecordGuid> found;
   const Vblk* ownRecord = own.ownDisk();

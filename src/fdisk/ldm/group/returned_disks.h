@@ -14,6 +14,11 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
 /// database does.
 void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer);
 
+/// Pieces on the other disk that this one calls old, and whose disk has heard nothing of the better ones since. `there`
+/// is what the other disk's own database says.
+void noteOutdatedPieces(const LdmDiskGroup& group, DiskPast& past, const Records& own, const LdmDisk& other,
+                        const Records& there);
+
 /// Of a disk that has missed a store, or was cut off in it: see LdmDisk::formerLayouts.
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group);
 
