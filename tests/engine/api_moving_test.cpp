@@ -275,14 +275,6 @@ TEST(ApiMovesInAChain, PutNoTableIntoAForeignVolume) {
   EXPECT_NE(queueStep(moved(id, {{Do::setStart, 26624}, {Do::setLength, 20480}})).describe(), u"");
 }
 
-TEST(ApiMovesInAChain, ReachTheStartOfAnExtendedPartitionWhereLoadersLieOnOtherDisks) {
-  const Disks disks(Move{"", "label: dos\n63,65473,5\n40960,4096,83\n8192,8192,83\n", {}, ""});
-  const Recovery recovery(disks.paths());
-  const std::uint64_t id = partitionAt(8192);
-  findHolderById(static_cast<std::uint32_t>(id))->getDisk()->lostVolumes = {{20480, 4096, LostVolume::certain}};
-  EXPECT_EQ(queueStep(moved(id, {{Do::setStart, 1024}, {Do::setLength, 8192}})).describe(), u"");
-}
-
 TEST(ApiMovesInTurn, LeaveThePartitionThatLostOnlyItsTypeWhereItWas) {
   const Disks disks(Move{"", logicals, {}, ""});
   runTool("sfdisk -q --part-type " + disks.first.path() + " 7 0");

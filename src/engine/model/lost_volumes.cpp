@@ -35,10 +35,7 @@ bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start
   const bool isOldTable = partition != volumes.end() && partition->oldTable == sector;
   // Whoever wants it back says that it was a partition.
   const bool isWanted = isOldTable && partition->isChosen && partition->standing != LostVolume::certain;
-  const MbrTableHolder* const mbr = disk.getMbrTableHolder(0);
-  const MbrTableHolder::Entry* const extended = mbr ? mbr->extendedEntry() : nullptr;
-  const bool isInExtended = extended && extended->table && sector > extended->table->first;
-  const bool isWhereLoadersLie = sector < (1u << 20) / disk.sectorSize() && !isInExtended;
+  const bool isWhereLoadersLie = sector < (1u << 20) / disk.sectorSize();
   if (isWhereLoadersLie && !isOldTable && !volumes.empty()) return false;
   return std::ranges::none_of(volumes, [&](const LostVolume& volume) {
     if (!volume.holds(sector)) return false;
