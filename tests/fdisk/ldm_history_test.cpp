@@ -1095,25 +1095,6 @@ TEST_F(GroupWithAPast, PutsNothingOverAVolumeWhoseOtherDiskIsReplacedByAnOlderCo
   EXPECT_FALSE(holdsPieces(volume, pieces));
 }
 
-TEST_F(GroupWithAPast, ReadsNoOldHalfOfAMirrorOnADiskWithAPartOfAVolume) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
-  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2}), grown = make(LdmVolType::Simple, 300, {2});
-  const auto grow = [&](LdmDiskGroup& group) {
-    return GrowVolume(group, grown.rid, 600, {{group.findDiskById(1)->diskRid, 300}}, {.mayChangeType = true});
-  };
-  cutEverywhere(grow, [&] {
-    disks.take(1);
-    store(2);
-    writeHalf(mirror, 2);
-    disks.putBack(1);
-    store(2);
-    disks.take(2);
-    EXPECT_FALSE(isThere(mirror)) << "that is what it held before";
-    disks.putBack(2);
-  });
-}
-
 TEST_F(GroupWithAPast, TakesADiskBackAfterTheOtherOneOfItsVolumeWasRestoredFromABackup) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();

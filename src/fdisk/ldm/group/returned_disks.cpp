@@ -612,27 +612,17 @@ void noteMembers(LdmDiskGroup& group) {
   }
 }
 
-template <class Test>
-static void takeBackWhere(LdmDiskGroup& group, const Test& comesUnasked) {
+void takeDisksBack(LdmDiskGroup& group) {
   std::set<std::uint64_t> known;
   for (const LdmDisk& disk : group.disks) {
-    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && comesUnasked(disk.past))
+    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.hasOwnData())
       known.insert(disk.diskRid);
   }
   if (!known.empty()) makeDynamic(group, findReturning(group, std::move(known)));
 }
 
-void takeDisksBack(LdmDiskGroup& group) {
-  takeBackWhere(group, [](const DiskPast& past) { return !past.hasOwnData(); });
-}
-
 Common::Error settleDisks(const LdmDiskGroup& old, LdmDiskGroup& changed) {
-  // Nobody marks the old halves of mirrors on a disk that stays out, so parts that can't be read don't keep it there.
-  takeBackWhere(changed, [](const DiskPast& past) {
-    return !past.mayHoldMore && std::ranges::all_of(past.ownVolumes, [&](const Vblk& record) {
-      return record.kind() != VblkKind::Plex || past.ownVolumes.lacksData(record);
-    });
-  });
+  takeDisksBack(changed);
   for (const Vblk& record : changed.records) {
     const auto* subdisk = record.as<SubdiskFields>();
     const LdmDisk* disk = subdisk ? changed.findDiskByRid(subdisk->DiskRID) : nullptr;
