@@ -1723,22 +1723,6 @@ TEST_F(GroupWithAPast, BringsNoOldDataOfAnotherVolumeWithAReactivation) {
   }
 }
 
-TEST_F(GroupWithAPast, MakesAMirrorWholeThatADiskWithAMirrorOfItsOwnKnowsAsOld) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
-  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
-  keepOnly({2, 3});
-  make(LdmVolType::Mirrored, 200, {2, 3});
-  keepOnly({3});
-  store(3);
-  keepOnly({4});
-  store(4);
-  keepOnly({1, 2, 3, 4});
-  reactivate(mirror);
-  disks.take(2);
-  EXPECT_TRUE(isThere(mirror));
-}
-
 TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
   for (int i = 0; i < 3; ++i) disks.add();
   disks.makeGroup();

@@ -87,15 +87,13 @@ bool mayBringOldData(const LdmDisk& disk) {
 /// and that might bring old data.
 void reactivateDisksThatContest(LdmDiskGroup& group, std::uint64_t volumeRid) {
   const std::vector<LdmDisk> disks = group.disks;
-  const bool isAnyMissing = !std::ranges::all_of(disks, &LdmDisk::isUsable);
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
       for (const LdmDisk& disk : disks) {
         if (!disk.past.contestedPieces.contains(rid)) continue;
         LdmDiskGroup changed = group;
         const auto isBrought = [&](const LdmDisk& other) {
-          return isAnyMissing && mayBringOldData(other) &&
-                 changed.findDiskById(other.id)->diskType == LdmDiskType::Dynamic;
+          return mayBringOldData(other) && changed.findDiskById(other.id)->diskType == LdmDiskType::Dynamic;
         };
         const bool isBack = reactivateStalledDisk(changed, disk.diskRid).ok();
         if (isBack && std::ranges::none_of(group.disks, isBrought)) group = std::move(changed);
