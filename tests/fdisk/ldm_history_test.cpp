@@ -1200,7 +1200,7 @@ TEST_F(GroupWithAPast, TakesADiskBackAfterTwoPowerCutsInARow) {
   for (int i = 0; i < 2; ++i) disks.add();
   disks.makeGroup();
   const auto create = [&](const std::vector<std::uint32_t>& ids) {
-    return [this, ids](LdmDiskGroup& group) {
+    return [ids](LdmDiskGroup& group) {
       std::uint64_t rid = 0;
       VolumeRequest request{.type = ids.size() > 1 ? LdmVolType::Spanned : LdmVolType::Simple, .size = 400};
       for (const std::uint32_t id : ids) request.space.push_back({group.findDiskById(id)->diskRid, 400 / ids.size()});

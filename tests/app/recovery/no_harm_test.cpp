@@ -1078,7 +1078,8 @@ TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
     build(disk, history);
     for (const auto& [chosen, entries] : commits) {
       SearchedDisk search(disk.path(), undelete_class::quick);
-      applyChosenPartitions(search.finds, [&](const FoundPartition& find) { return find.start == chosen * MiB; });
+      applyChosenPartitions(search.finds,
+                            [start = chosen * MiB](const FoundPartition& find) { return find.start == start; });
       EXPECT_EQ(search.commit(), "");
       EXPECT_EQ(
           outputOf("sfdisk -d -Y dos " + disk.path() +
