@@ -213,6 +213,15 @@ TEST(CoreTables, AChangeLeavesTheRestAndAPowerCutTheOldTableOrTheNew) {
        [](auto& c) { return c.change(100000, Keys::start, 55000); },
        {one, four, five, {6, 55000, 10000}, {7, 70000, 10000}},
        Case::changesInAStep},
+      {"the only logical one moves past a primary",
+       "20000,9000,5\n60000,1000\n22048,5000",
+       [](auto& c) { return c.change(22048, Keys::start, 100000); },
+       {{2, 60000, 1000}, {5, 100000, 5000}}},
+      {"a primary becomes logical, with no sector between the first logical one and its table",
+       "62999,50000,5\n150000,10000\n63000,10000",
+       [](auto& c) { return c.change(150000, Keys::primaryFlag, logical); },
+       {{5, 63000, 10000}, {6, 150000, 10000}},
+       Case::shifts},
       {"GPT: the first free slot",
        gpt,
        [](auto& c) { return c.create(10048, 77); },
@@ -443,13 +452,17 @@ TEST(CoreTables, ADeletedPartitionMayReachOutOfTheExtendedOne) {
       table.entries[1].place(40000, 65000, 0, disk.geometry());  // cut since, for the next one
       table.entries[3].place(105000, 5000, 0, disk.geometry());
     });
+    disk.forgetWrites();
+    const auto isSound = [&] { return CoreBench({&disk}).computer.psManager().faults().empty(); };
+    EXPECT_TRUE(isSound());
     CoreBench core({&disk});
-    const PSDriver::Faults& faults = core.computer.psManager().faults();
-    EXPECT_TRUE(faults.empty());
     EXPECT_EQ(change(core), 0u);
-    EXPECT_TRUE(faults.empty());
     const Partitions after = placesOf(listPartitions(disk));
     EXPECT_THAT(after, testing::IsSupersetOf(Partitions{{100000, 10000}, {105000, 5000}}));
+    for (std::size_t writes = disk.writes().size(); writes != 0; --writes) {
+      disk.cutAfter(writes);
+      EXPECT_TRUE(isSound()) << "cut after " << writes;
+    }
   }
 }
 
@@ -556,6 +569,33 @@ TEST(CoreTables, AFarTableGivesWayToANewPartition) {
   CoreBench core({&disk});
   ASSERT_EQ(core.create(900, 5000, logical), 0u);
   EXPECT_EQ(outputOf("partx -gbo START " + disk.path() + " | xargs"), "900 945 51000 31000 100000\n");
+}
+
+TEST(CoreTables, AFarTableGivesWayToOneThatChanges) {
+  const std::pair<Change, Partitions> cases[] = {
+      {[](auto& c) { return c.change(1000, Keys::size, 40000); }, {{1000, 40000}, {60000, 1000}, {90000, 1000}}},
+      {[](auto& c) { return c.create(30000, 5000); }, {{1000, 500}, {30000, 5000}, {60000, 1000}, {90000, 1000}}},
+      {[](auto& c) { return c.change(90000, Keys::start, 120000) + c.change(60000, Keys::size, 50000); },
+       {{1000, 500}, {60000, 50000}, {120000, 1000}}},
+  };
+  for (const auto& [change, after] : cases) {
+    DiskImage disk(sectors);
+    partition(disk, "1000,500\n20000,150000,5\n22048,1000\n90000,1000");
+    editTable(disk, 20000, [](Format::MbrSector& table) { table.entries[0].start = 40000; });
+    CoreBench core({&disk});
+    EXPECT_EQ(change(core), 0u);
+    EXPECT_EQ(placesOf(listDataPartitions(disk)), after);
+    EXPECT_EQ(complaintsAbout(disk), "");
+  }
+}
+
+TEST(CoreTables, TheLastOnTheDiskBecomesAPrimaryAlsoWhereTheChainGoesOnBehindIt) {
+  DiskImage disk(sectors);
+  partition(disk, "20000,150000,5\n22048,10000\n120000,10000\n60000,10000");
+  CoreBench core({&disk});
+  ASSERT_EQ(core.change(120000, Keys::primaryFlag, true), 0u);
+  EXPECT_EQ(listDataPartitions(disk), (Listed{{2, 120000, 10000}, {5, 22048, 10000}, {6, 60000, 10000}}));
+  EXPECT_EQ(complaintsAbout(disk), "");
 }
 
 TEST(CoreTables, AFarTableFollowsNoDeletedPartitionOutOfTheExtendedOne) {

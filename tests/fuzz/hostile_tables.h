@@ -123,8 +123,10 @@ class TableStory : public Fdisk::SimpleDisk {
     sectors_ = sectors;
     for (const auto& [sector, bytes] : written_) {
       sectors_[sector] = bytes;
-      const Partitions shown = CoreBench({this}).partitions();
+      CoreBench next({this});
+      const Partitions shown = next.partitions();
       if (shown != before && shown != after) broken_ = "a power cut leaves neither table";
+      if (!next.computer.psManager().faults().empty()) broken_ = "a power cut leaves a damaged table";
     }
   }
 

@@ -103,6 +103,7 @@ class MbrDiskImage {
   void fitToContent(MbrRecord& extended);
   void rebase(std::uint64_t oldBase, std::uint64_t newBase);
   void dropEmptyTables();
+  void makeRoomBetweenTables(std::uint64_t first, std::uint64_t count);
   void dropFirstTable();
 
   SimpleDisk* disk_;

@@ -312,6 +312,13 @@ void MbrDiskImage::normalise() {
   }
 }
 
+void MbrDiskImage::makeRoomBetweenTables(std::uint64_t first, std::uint64_t count) {
+  const auto mayGiveWay = [&](const MbrRecord& record) {
+    return record.tableClass != MbrRecord::ordinaryTable && overlap(first, count, record.start, 1);
+  };
+  if (std::ranges::any_of(records_, mayGiveWay)) normalise();
+}
+
 // Adding.
 
 MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRecord& old) {
@@ -326,6 +333,11 @@ MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRe
   if (isEmptyRoomInTheWay() && container()->tableClass == MbrRecord::emptyTable) {
     dropGarbage(*linkedFrom(*container()));  // it kept the first table in place
     dropEmptyTables();
+  }
+  const MbrRecord* extended = container();
+  if (extended && extended->tableClass == MbrRecord::farTable &&
+      overlap(partition.start, partition.count(), extended->start, extended->count())) {
+    normalise();
   }
   requireFree(partition.start, partition.count(), old);
   requireNoContainerIn(partition.start, partition.count());
@@ -422,10 +434,7 @@ MbrRecord MbrDiskImage::addLogical(std::uint64_t start, std::uint64_t count, std
   const auto startMode = alignStart ? std::optional(Mode::cylinderStartAtOrAfter) : std::nullopt;
   const Place place = alignedPlace(exactPlace(start, count), startMode, alignEnd, disk_->geometry());
   const MbrRecord oldContainer = container() ? *container() : MbrRecord();
-  const auto mayGiveWay = [&](const MbrRecord& record) {
-    return record.tableClass != MbrRecord::ordinaryTable && overlap(place.first, place.count, record.start, 1);
-  };
-  if (std::ranges::any_of(records_, mayGiveWay)) normalise();
+  makeRoomBetweenTables(place.first, place.count);
   return insertLogical(makeLogical(place.first, place.count, type, 0), oldContainer);
 }
 
@@ -471,6 +480,7 @@ MbrRecord MbrDiskImage::setPrimary(std::uint64_t start, bool primary) {
   MbrRecord partition = partitionAt(start);
   if (partition.primary == primary) return partition;
   removePartition(start);
+  if (primary && container() && start >= contentEnd(*container())) fitToContent(*container());
   partition.setPrimary(primary);
   if (primary) return insertPrimary(partition, MbrRecord::anySlot);
   partition.tableSector = tableSectorBefore(start);
@@ -478,15 +488,20 @@ MbrRecord MbrDiskImage::setPrimary(std::uint64_t start, bool primary) {
 }
 
 MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, std::uint64_t newCount) {
+  const Place place = exactPlace(newStart, newCount);
+  if (!partitionAt(start).primary) makeRoomBetweenTables(place.first, place.count);
   const MbrRecord old = partitionAt(start);
   MbrRecord partition = old;
-  const Place place = exactPlace(newStart, newCount);
   const bool wasLast = !partition.primary && partition.end() == contentEnd(findContainer(partition));
   partition.setStart(place.first);
   partition.setCount(place.count);
   partition.type = std::max(partition.type, old.type);  // the forms for LBA are the higher ones, and always right
 
-  if (!partition.primary && place.first <= partition.tableSector) {
+  // The extended partition can't reach over a primary one: it begins anew behind that, if nothing else holds it.
+  const bool passesPrimary = std::ranges::any_of(records_, [&](const MbrRecord& record) {
+    return record.isData() && record.primary && record.start > start && record.start < place.first;
+  });
+  if (!partition.primary && (place.first <= partition.tableSector || passesPrimary)) {
     const MbrRecord oldContainer = findContainer(partition);
     removePartition(start);
     partition.tableSector = tableSectorBefore(place.first);

@@ -105,7 +105,7 @@ std::optional<std::vector<ExtendedTable>> standInsFor(std::vector<ExtendedTable>
     for (const MbrEntry& entry : moved.table.entries) {
       if (isPartition(entry)) end = std::max(end, moved.sector + entry.start.value() + entry.count.value());
     }
-    std::uint64_t limit = std::min(firstUsed, end);
+    std::uint64_t limit = std::min({firstUsed, end, chain.front().end});
     if (links == Links::forwards && index + 1 < chain.size()) limit = std::min(limit, chain[index + 1].sector);
     const std::optional<std::uint64_t> sector = index == 0 ? head : spare.take(head, limit);
     if (!sector || *sector >= firstUsed) return std::nullopt;
@@ -195,7 +195,15 @@ bool coversTable(const Tables& tables) {
   });
 }
 
-/// Whether each write leaves the old partitions or the new ones, and none over a table.
+/// A chain that does is damaged, and takes no change any more.
+bool leavesExtended(const Tables& tables) {
+  const MbrEntry extended = extendedEntry(tables);
+  return std::ranges::any_of(chainOf(tables), [&](const ExtendedTable& holder) {
+    return holder.sector - extended.start.value() >= extended.count.value();
+  });
+}
+
+/// Whether each write leaves the old partitions or the new ones, none over a table, and a sound chain.
 bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after, Shown which) {
   // Beside such an entry the database of dynamic disks says what lies where. It is on the disk before the table.
   constexpr std::uint8_t dynamicType = 0x42;
@@ -207,7 +215,7 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
   Tables now = before;
   return std::ranges::all_of(plan, [&](const ExtendedTable& step) {
     now[step.sector] = step.table;
-    if (coversTable(now)) return false;
+    if (coversTable(now) || leavesExtended(now)) return false;
     const auto shown = partitionsIn(now, which);
     const auto outside = reachingOut(now);
     if (outside != oldOutside && outside != wantedOutside) return false;
@@ -309,6 +317,11 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
     const auto head = gap.take(newBase, firstUsed);
     if (!head) break;
     heads.push_back(*head);
+  }
+  // Without a gap it may begin in front of it, but not where loaders lie.
+  constexpr std::uint64_t firstMiB = 2048;  // and more, where sectors are large
+  if (heads.empty() && newBase > firstMiB) {
+    if (const auto head = gap.take(newBase - 2, newBase)) heads.push_back(*head);
   }
   for (const Links links : {Links::forwards, Links::anywhere}) {
     plans.push_back(planFromStandIns(before, after, links, spare, geometry));
