@@ -78,3 +78,40 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
     EXPECT_EQ(complaintsAbout(disk), "");
   }
 }
+
+TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
+  constexpr std::uint64_t lastPrimary = 26624;
+  const struct {
+    const char* what;
+    std::vector<Commands> steps;  // between the first four and two more
+    std::size_t made;
+  } cases[] = {
+      {"one in the place of another",
+       {{{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, 0}}},
+       6},
+      {"a slot that a logical one has there", {{{Do::selectHolderAtSector, 2048}, {Do::moveEntry, 3}}}, 6},
+  };
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.what);
+    DiskImage disk(65536), other(2048);
+    const Recovery recovery(disk.path() + ":" + other.path());
+    const auto make = [](std::uint64_t start, bool isPrimary) {
+      queueStep({{Do::createPartition, 0},
+                 {Do::setFileSystem, 0},
+                 {Do::setPrimary, isPrimary},
+                 {Do::setStart, start},
+                 {Do::setLength, 4096}});
+    };
+    for (const std::uint64_t start : {2048, 10240, 18432, 26624}) make(start, start == 2048 || start == lastPrimary);
+    for (Commands step : example.steps) {
+      if (step.back().first == Do::setOperationArea) step.back().second = partitionAt(lastPrimary);
+      EXPECT_EQ(queueStep(step).describe(), u"");
+    }
+    for (const std::uint64_t start : {34816, 43008}) make(start, true);
+    Recovery::summary();
+    const std::vector<Planned> planned = listModel();
+    EXPECT_THAT(planned, testing::SizeIs(example.made));
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_THAT(listDataPartitions(disk), testing::UnorderedElementsAreArray(planned.begin(), planned.end()));
+  }
+}

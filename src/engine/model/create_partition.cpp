@@ -267,17 +267,18 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
 void planSlotInNewGpt(holder& created, std::optional<std::uint32_t> wanted) {
   constexpr std::size_t slots = 128;
   stddisk& disk = *created.disk;
-  const std::vector<holder*> partitions = partitionsOf(disk);
-  const auto isFree = [&](std::size_t slot) {
-    return std::ranges::none_of(partitions, [&](const holder* each) {
-      return static_cast<const BasePartitionHolder*>(each)->slotInNewGpt == slot;
-    });
-  };
+  const auto isFree = [&](std::size_t slot) { return isFreeInNewGpt(disk, slot); };
   const std::size_t chosen = disk.former.entryAt(created.first).slot.value_or(wanted.value_or(slots));
   static_cast<BasePartitionHolder&>(created).slotInNewGpt = chooseSlot(disk, slots, chosen, isFree);
 }
 
 }  // namespace
+
+bool isFreeInNewGpt(stddisk& disk, std::size_t slot) {
+  return std::ranges::none_of(partitionsOf(disk), [&](const holder* each) {
+    return static_cast<const BasePartitionHolder*>(each)->slotInNewGpt == slot;
+  });
+}
 
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
   const GptTableHolder* gpt = disk.getLayout(0).gpt();

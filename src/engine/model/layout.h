@@ -63,6 +63,8 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
 /// The reason for which it would be null, found out without a change to anything.
 [[nodiscard]] Common::Error checkPartitionRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length,
                                                   stddisk& disk, const CreateRequest& request);
+/// Of a disk without a table: whether no partition is to have the slot if that becomes a GPT.
+bool isFreeInNewGpt(stddisk& disk, std::size_t slot);
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
 /// its length too if that isn't shorter. Null without one.
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);

@@ -81,7 +81,11 @@ Error TablePartitionHolder::makeActive(bool direct) {
 }
 
 Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
-  if (slot == entryIndex) return {};
+  const std::optional<std::size_t> inNewGpt = isFreeInNewGpt(*disk, slot) ? slot : slotInNewGpt;
+  if (slot == entryIndex) {
+    slotInNewGpt = inNewGpt;
+    return {};
+  }
   if (MbrTableHolder* table = mbrOf(*this)) {
     auto& entries = table->getEntries();
     // The number of a logical partition follows from its place in the chain.
@@ -93,10 +97,15 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
     table->markChanged();
   } else if (GptTableHolder* gpt = gptOf(*this)) {
     std::vector<GptSlot>& slots = gpt->table->slots;
-    if (slot >= slots.size() || slots[slot].inUse) return Fdisk::tableError(ErrorCode::gptTableFull);
+    if (slot >= slots.size() || slots[slot].inUse) {
+      // In a commit it was free in the MBR that had been planned.
+      const bool isNew = disk->getLayout(0).state.origin == TableOrigin::written;
+      return isNew ? Error() : Fdisk::tableError(ErrorCode::gptTableFull);
+    }
     slots[slot] = std::exchange(slots[entryIndex], {});
   }
-  slotInNewGpt = entryIndex = slot;
+  slotInNewGpt = inNewGpt;
+  entryIndex = slot;
   return finishTableChange(*disk, direct);
 }
 
