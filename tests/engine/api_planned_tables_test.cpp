@@ -5,6 +5,7 @@
 #include "engine/planned_partitions.h"
 #include "fdisk/format/mbr.h"
 #include "resizer/fs_type.h"
+#include "support/volume.h"
 
 namespace Do = EngineCommand;
 namespace Mbr = Fdisk::Mbr;
@@ -80,7 +81,7 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
 }
 
 TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
-  constexpr std::uint64_t lastPrimary = 26624;
+  constexpr std::uint64_t lastPrimary = 26624, lost = 61440;  // the lost one ends where a GPT has its second copy
   const struct {
     const char* what;
     std::vector<Commands> steps;  // between the first four and two more
@@ -90,10 +91,19 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
        {{{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setOperationArea, 0}}},
        6},
       {"a slot that a logical one has there", {{{Do::selectHolderAtSector, 2048}, {Do::moveEntry, 3}}}, 6},
+      {"one that no GPT has room for",
+       {{{Do::createPartition, 0}, {Do::setPlacementMode, 1}, {Do::setStart, lost}},
+        {{Do::selectHolderAtSector, lost}, {Do::deletePartition, 0}}},
+       5},
+      {"a type that no GPT hides",
+       {{{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 51200}, {Do::setHidden, Mbr::Hidden}},
+        {{Do::selectHolderAtSector, 51200}, {Do::deletePartition, 0}}},
+       5},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(example.what);
     DiskImage disk(65536), other(2048);
+    disk.put(makeVolume("mkswap", 4096 * 512), lost);
     const Recovery recovery(disk.path() + ":" + other.path());
     const auto make = [](std::uint64_t start, bool isPrimary) {
       queueStep({{Do::createPartition, 0},

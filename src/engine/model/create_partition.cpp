@@ -185,21 +185,26 @@ bool losesOldEntries(const stddisk& disk, const Place& added) {
          });
 }
 
-/// Whether all partitions of a disk without a table, and the new one, suit that kind of table as primary ones.
-bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
-  std::vector<Place> places = {added};
+/// Whether that kind of table could have the places, and all partitions of the disk, as primary ones.
+bool holds(std::uint32_t style, stddisk& disk, std::vector<Place> places) {
   for (const holder* partition : partitionsOf(disk)) {
     places.push_back({partition->first, 0, partition->count});
     const std::uint8_t mbrType = partition->getTypeByte();
     if (style == layoutGpt && partition->getEntryValue() && !Fdisk::Mbr::isWindowsDataType(mbrType)) return false;
   }
   const DiskLayout empty = makeLayout(style, disk);
-  if (empty.state.style != style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
+  if (empty.state.style != style) return false;
   const GptTableHolder* gpt = empty.gpt();
   return std::ranges::all_of(places, [&](const Place& place) {
     return gpt ? place.start >= gpt->table->firstUsable && place.last() <= gpt->table->lastUsable
                : places.size() <= 4 && place.last() <= mbrLimit;
   });
+}
+
+/// Whether a disk without a table can get that kind for all that is queued and the new partition.
+bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
+  if (disk.getLayout(0).state.ruledOut & style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
+  return holds(style, disk, {added});
 }
 
 bool becomesFormerGpt(stddisk& disk, const Place& added) {
@@ -237,6 +242,7 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   layout.state.signature = old.state.signature;
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = old.state.mayBeGpt;
+  layout.state.ruledOut = old.state.ruledOut;
   layout.mbrTable->notesHiddenTypes = old.mbrTable->notesHiddenTypes;
   // What stands beside a GPT may start the computer.
   if (old.state.namesGpt && old.gpt() && layout.gpt()) std::swap(layout.mbrTable, old.mbrTable);
@@ -278,6 +284,14 @@ bool isFreeInNewGpt(stddisk& disk, std::size_t slot) {
   return std::ranges::none_of(partitionsOf(disk), [&](const holder* each) {
     return static_cast<const BasePartitionHolder*>(each)->slotInNewGpt == slot;
   });
+}
+
+void ruleOutTables(stddisk& disk) {
+  LayoutState& state = disk.getLayout(0).state;
+  if (state.origin != TableOrigin::planned) return;
+  for (const std::uint32_t style : {layoutMbr, layoutGpt}) {
+    if (style != state.style && !holds(style, disk, {})) state.ruledOut |= style;
+  }
 }
 
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {

@@ -32,9 +32,10 @@ struct LayoutState {
   std::uint32_t baseType = 0;    // what lies under a dynamic disk: 0xEE for a GPT
   std::uint64_t groupStamp = 0;  // of a dynamic disk: every change of its group makes it another
   std::uint32_t signature = 0;
-  Common::Error error;   // why the disk could not be read
-  bool changed = false;  // differs from what the disk holds
-  bool mayBeGpt = true;  // not without a table, when somebody's bytes lie where a GPT would
+  Common::Error error;         // why the disk could not be read
+  bool changed = false;        // differs from what the disk holds
+  bool mayBeGpt = true;        // not without a table, when somebody's bytes lie where a GPT would
+  std::uint32_t ruledOut = 0;  // styles that a disk without a table can't get for what was queued
   TableOrigin origin = TableOrigin::disk;
   bool isHeld = false;      // the system uses the disk as a whole, so none of it is free
   bool isStrayGpt = false;  // planned for a copy that may be older than what the disk holds

@@ -65,6 +65,9 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
                                                   stddisk& disk, const CreateRequest& request);
 /// Of a disk without a table: whether no partition is to have the slot if that becomes a GPT.
 bool isFreeInNewGpt(stddisk& disk, std::size_t slot);
+/// Rules out the kinds of table that a disk without one can't get for what is queued now, nor once that is deleted or
+/// moved: the commit makes the table first.
+void ruleOutTables(stddisk& disk);
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
 /// its length too if that isn't shorter. Null without one.
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);

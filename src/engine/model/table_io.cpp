@@ -361,6 +361,8 @@ Error finishTableChange(stddisk& disk, bool direct) {
       // What can't be read either is reported by the layout's own error.
       std::ignore = readDiskAgain(disk, false);
     }
+  } else {
+    ruleOutTables(disk);
   }
   rescanDisk(disk);
   return error;
