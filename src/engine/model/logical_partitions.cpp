@@ -253,6 +253,9 @@ LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint6
   }
   if (!table) return {};
   table->markChanged();
+  // One that gave way to this partition has changed it, too. But this one's old entry goes last.
+  const bool isNew = table->unwritten == MbrTableHolder::Unwritten::newTable;
+  (isNew ? static_cast<MbrTableHolder&>(*table->parent) : *table).isWrittenLast = false;
   for (MbrTableHolder* covered : tables_) {
     if (covered->first >= start && covered->first < end) moveTable(*covered, partitionOf(*covered)->first - 1);
   }
