@@ -436,6 +436,16 @@ TEST(CoreTables, TheImageOnAnInstallationStickStays) {
   EXPECT_EQ(outputOf("partx -gbo NR,START " + disk.path() + " | xargs"), "1 0 2 70000 3 80000\n");
 }
 
+TEST(CoreTables, TheImageOnAnInstallationStickLendsNoSector) {
+  DiskImage disk(sectors);
+  disk.sfdisk("2: start=60000, size=30000, type=5\n3: start=95000, size=1000\n5: start=60001, size=1000");
+  editTable(disk, 0, [](Format::MbrSector& table) { table.entries[0].status = 0x80, table.entries[0].count = 60000; });
+  disk.forgetWrites();
+  CoreBench core({&disk});
+  std::ignore = core.change(95000, Keys::primaryFlag, logical);
+  for (const auto& write : disk.writes()) EXPECT_TRUE(write.sector == 0 || write.sector >= 60000) << write.sector;
+}
+
 TEST(CoreTables, ADeletedPartitionMayReachOutOfTheExtendedOne) {
   const Change changes[] = {[](auto& c) { return c.remove(42048); },
                             [](auto& c) { return c.remove(70000); },
@@ -587,6 +597,14 @@ TEST(CoreTables, AFarTableGivesWayToOneThatChanges) {
     EXPECT_EQ(placesOf(listDataPartitions(disk)), after);
     EXPECT_EQ(complaintsAbout(disk), "");
   }
+}
+
+TEST(CoreTables, AFarTableStaysWhereNothingNeedsItsPlace) {
+  DiskImage disk(sectors);
+  disk.sfdisk("2048,180000,5\n40960,39000\n120000,50000");
+  CoreBench core({&disk});
+  ASSERT_EQ(core.change(120000, Keys::start, Format::readExtendedTables(disk, 2048, 180000).back().sector), 0u);
+  EXPECT_EQ(extendedOn(disk)->first, 2048u);
 }
 
 TEST(CoreTables, TheLastOnTheDiskBecomesAPrimaryAlsoWhereTheChainGoesOnBehindIt) {

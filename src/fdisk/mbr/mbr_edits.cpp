@@ -335,7 +335,7 @@ MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRe
     dropEmptyTables();
   }
   const MbrRecord* extended = container();
-  if (extended && extended->tableClass == MbrRecord::farTable &&
+  if (extended && extended->tableClass == MbrRecord::farTable && !mayBoot(*extended) &&
       overlap(partition.start, partition.count(), extended->start, extended->count())) {
     normalise();
   }
@@ -489,7 +489,16 @@ MbrRecord MbrDiskImage::setPrimary(std::uint64_t start, bool primary) {
 
 MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, std::uint64_t newCount) {
   const Place place = exactPlace(newStart, newCount);
-  if (!partitionAt(start).primary) makeRoomBetweenTables(place.first, place.count);
+  // The extended partition can't reach over a primary one: it begins anew behind that, if nothing else holds it.
+  const bool passesPrimary = std::ranges::any_of(records_, [&](const MbrRecord& record) {
+    return record.isData() && record.primary && record.start > start && record.start < place.first;
+  });
+  const auto leavesItsTable = [&](const MbrRecord& record) {
+    return !record.primary && (place.first <= record.tableSector || passesPrimary);
+  };
+  if (!partitionAt(start).primary && !leavesItsTable(partitionAt(start))) {
+    makeRoomBetweenTables(place.first, place.count);
+  }
   const MbrRecord old = partitionAt(start);
   MbrRecord partition = old;
   const bool wasLast = !partition.primary && partition.end() == contentEnd(findContainer(partition));
@@ -497,13 +506,10 @@ MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, 
   partition.setCount(place.count);
   partition.type = std::max(partition.type, old.type);  // the forms for LBA are the higher ones, and always right
 
-  // The extended partition can't reach over a primary one: it begins anew behind that, if nothing else holds it.
-  const bool passesPrimary = std::ranges::any_of(records_, [&](const MbrRecord& record) {
-    return record.isData() && record.primary && record.start > start && record.start < place.first;
-  });
-  if (!partition.primary && (place.first <= partition.tableSector || passesPrimary)) {
+  if (leavesItsTable(old)) {
     const MbrRecord oldContainer = findContainer(partition);
     removePartition(start);
+    makeRoomBetweenTables(place.first, place.count);
     partition.tableSector = tableSectorBefore(place.first);
     return insertLogical(partition, oldContainer);
   }

@@ -61,7 +61,8 @@ class SpareSectors {
         taken_.emplace(holder.sector, holder.sector + 1);
         for (const MbrEntry& entry : holder.table.entries) {
           const std::uint64_t first = holder.sector + entry.start.value();
-          if (isPartition(entry)) taken_.emplace(first, first + entry.count.value());
+          const bool isImage = holder.sector == 0 && entry.coversImage();
+          if (isPartition(entry) || isImage) taken_.emplace(first, first + entry.count.value());
         }
       }
     }
@@ -72,7 +73,7 @@ class SpareSectors {
   std::optional<std::uint64_t> take(std::uint64_t above, std::uint64_t below) {
     std::uint64_t sector = below - 1;
     for (auto range = taken_.rbegin(); range != taken_.rend() && sector > above; ++range) {
-      if (range->first <= sector && sector < range->second) sector = range->first - 1;
+      if (range->first <= sector && sector < range->second) sector = std::max(range->first, std::uint64_t{1}) - 1;
     }
     if (sector <= above) return std::nullopt;
     taken_.emplace(sector, sector + 1);
