@@ -601,10 +601,13 @@ TEST(CoreTables, AFarTableGivesWayToOneThatChanges) {
 
 TEST(CoreTables, AFarTableStaysWhereNothingNeedsItsPlace) {
   DiskImage disk(sectors);
-  disk.sfdisk("2048,180000,5\n40960,39000\n120000,50000");
+  disk.sfdisk("2048,180000,5\n40960,39000\n90000,50000");
+  const std::uint64_t table = Format::readExtendedTables(disk, 2048, 180000).back().sector;
   CoreBench core({&disk});
-  ASSERT_EQ(core.change(120000, Keys::start, Format::readExtendedTables(disk, 2048, 180000).back().sector), 0u);
-  EXPECT_EQ(extendedOn(disk)->first, 2048u);
+  for (const std::uint64_t start : {std::uint64_t{120000}, table}) {
+    ASSERT_EQ(core.change(startsOf(listDataPartitions(disk)).back(), Keys::start, start), 0u);
+    EXPECT_EQ(extendedOn(disk)->first, 2048u);
+  }
 }
 
 TEST(CoreTables, TheLastOnTheDiskBecomesAPrimaryAlsoWhereTheChainGoesOnBehindIt) {
