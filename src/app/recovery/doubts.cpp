@@ -9,6 +9,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
+#include "engine/model/table_io.h"
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
 #include "engine/state/engine_state.h"
@@ -27,10 +28,9 @@ bool holds(const ForeignVolume& volume, std::uint64_t sector) { return sector - 
 
 /// One whose place has been taken.
 struct GoneRaid {
-  using Extent = std::pair<std::uint64_t, std::uint64_t>;  // first sector and end
   Note note;
   std::uint64_t end;
-  std::vector<Extent> successors;
+  std::vector<SectorRange> successors;
 };
 
 class Weighing {
@@ -227,7 +227,7 @@ class Weighing {
   /// Those that don't tell their age, or not clearly, are as young as what they touch or hold.
   void addNeighbours(GoneRaid& raid) const {
     const auto isAsYoung = [&](const FoundPartition& find) {
-      return std::ranges::any_of(raid.successors, [&](const GoneRaid::Extent& other) {
+      return std::ranges::any_of(raid.successors, [&](const SectorRange& other) {
         const std::uint64_t gap = other.first - find.volumeEnd(), mebibyte = (1 << 20) / disk_.sectorSize();
         return find.follows(other.second) || (other.first >= find.volumeEnd() && gap <= mebibyte) ||
                (other.first > find.start && other.second <= find.volumeEnd());
@@ -247,7 +247,7 @@ class Weighing {
   }
 
   static bool isSuccessor(const FoundPartition& find, const GoneRaid& raid) {
-    return std::ranges::count(raid.successors, find.start, &GoneRaid::Extent::first) != 0;
+    return std::ranges::count(raid.successors, find.start, &SectorRange::first) != 0;
   }
 
   const Note* goneRaidUnder(const FoundPartition& find) const {
@@ -469,6 +469,53 @@ class Weighing {
     return found == entries.end() ? nullptr : &*found;
   }
 
+  static bool contradicts(const SectorRange& entry, std::uint64_t first, std::uint64_t end) {
+    return entry.first != first && entry.first < end && entry.second > first;
+  }
+
+  /// What only the hybrid MBR names, and the find would take from it. It may be encrypted: this program can't read all
+  /// that Windows can.
+  std::vector<SectorRange> hybridEntriesUnder(const FoundPartition& find) const {
+    const auto isNamed = [&](const GptSlot& entry) {
+      return entry.inUse && entry.first == find.start && entry.last + 1 >= find.volumeEnd();
+    };
+    if (std::ranges::any_of(oldEntries(), isNamed)) return {};
+    std::vector<SectorRange> extents = partitionsBesideLostGpt(disk_);
+    std::erase_if(extents, [&](const SectorRange& entry) {
+      const auto endsInFront = [&](std::uint64_t first, std::uint64_t end) {
+        return first == entry.first && end <= find.start;
+      };
+      return !contradicts(entry, find.start, find.volumeEnd()) ||
+             std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeEnd()); }) ||
+             std::ranges::any_of(volumes_, [&](auto& v) { return endsInFront(v.start, v.start + v.length); }) ||
+             isBlank(disk_, entry.first);
+    });
+    return extents;
+  }
+
+  /// The disk may have got the image of a smaller one since the copy of its GPT was written: then a hybrid MBR names
+  /// partitions that cross those of the copy. But not every hybrid MBR follows each change. So a find that the MBR
+  /// doesn't speak against may be right, and so may the copy.
+  std::vector<SectorRange> contestedEntriesUnder(const FoundPartition& find) const {
+    if (!disk_.getLayout(layoutAsRead).state.isAssumedGpt || !liesLikePartition(find)) return {};
+    const std::vector<SectorRange> hybrid = partitionsBesideLostGpt(disk_);
+    const auto isContradicted = [&](std::uint64_t first, std::uint64_t end) {
+      return std::ranges::any_of(hybrid, [&](const SectorRange& entry) { return contradicts(entry, first, end); });
+    };
+    const auto isCopyContradicted = [&](const GptSlot& entry) {
+      return entry.inUse && isContradicted(entry.first, entry.last + 1);
+    };
+    std::vector<SectorRange> extents;
+    if (isContradicted(find.start, find.volumeEnd()) || std::ranges::none_of(oldEntries(), isCopyContradicted))
+      return extents;
+    for (const GptSlot& entry : oldEntries()) {
+      const bool isUnder = entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start;
+      if (isUnder && std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0)
+        extents.emplace_back(entry.first, entry.last + 1);
+    }
+    return extents;
+  }
+
   /// Some tools give all volumes of one second the same short serial number. They are told apart by their files.
   template <class ReadBirths>
   static bool isCopyOf(const FoundPartition& find, const FXQPartitionItem& item, std::uint64_t volumeLength,
@@ -547,6 +594,7 @@ class Weighing {
       find.isNoFile = reachesOut && isSound(find) && !isGuest(find);
     };
     find.isNoFile = false;
+    find.rivals.clear();
     if (const ForeignVolume* volume = foreignVolumeOver(find)) {
       noteReach(volume->start, volume->start + volume->length);
       return set(Doubt::inForeignVolume, volume->kind);
@@ -568,8 +616,12 @@ class Weighing {
     find.isNoFile = mayBePiece || find.details->fileSystem == resizer::FSType::linuxSwap;
     if (mayBePiece) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDynamicVolume]);
     if (hasCopyElsewhere(find)) return set(Doubt::copyOfPartition, {});
-    if (const GptSlot* entry = entryUnder(find)) return set(Doubt::inOtherFind, withoutControls(entry->name));
+    if (const GptSlot* entry = entryUnder(find)) {
+      find.rivals = contestedEntriesUnder(find);
+      return set(Doubt::inOtherFind, withoutControls(entry->name));
+    }
     if (!liesLikePartition(find)) return set(Doubt::unusualPlace, {});
+    find.rivals = hybridEntriesUnder(find);
     set(Doubt::none, {});
   }
 

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
+#include <vector>
 
 #include "app/recovery/partition_item.h"
 #include "resizer/file_births.h"
@@ -50,6 +52,9 @@ struct FoundPartition {
   bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
+  /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place. That goes from the table
+  /// when the find comes back, and nothing but the user's word tells which is right.
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> rivals;
   std::optional<resizer::FileBirths> fileBirths;
   std::uint64_t birth = 0;         // of its volume, in seconds since 1970; 0: it tells none
   std::uint64_t volumeLength = 0;  // what its file system takes; the partition may be longer

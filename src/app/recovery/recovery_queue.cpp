@@ -178,9 +178,13 @@ static void apply(std::vector<FoundPartition>& finds, const std::function<bool(c
 }
 
 bool queueChosenPartitions(std::vector<FoundPartition>& finds) {
-  const auto isChosen = [&](const FoundPartition& find) { return find.isCertain() && !isDisputed(find, finds); };
+  const auto isChosen = [&](const FoundPartition& find) {
+    return find.isCertain() && find.rivals.empty() && !isDisputed(find, finds);
+  };
   apply(finds, isChosen, Chooser::automatic);
-  const auto isSettled = [](const FoundPartition& find) { return isQueued(find) || !find.isCertain(); };
+  const auto isSettled = [](const FoundPartition& find) {
+    return isQueued(find) || (!find.isCertain() && find.rivals.empty());
+  };
   return std::ranges::all_of(finds, isSettled) && (finds.empty() || std::ranges::any_of(finds, isQueued));
 }
 

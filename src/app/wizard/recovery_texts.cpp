@@ -10,6 +10,7 @@
 #include "operations/number_text.h"
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
+#include "texts/disk_views.h"
 #include "texts/left_out.h"
 #include "texts/recovery.h"
 
@@ -96,7 +97,15 @@ TextId reasonOf(const FoundPartition& find) {
 }
 
 WString withReason(const FoundPartition& find) {
-  return fillText(Text::findWithReason, contentsAndPlaceOf(find), fillText(reasonOf(find), escapeMarkup(find.liesIn)));
+  WString reason = fillText(reasonOf(find), escapeMarkup(find.liesIn));
+  if (!find.rivals.empty()) {
+    const std::uint32_t size = find.details->sectorSize;
+    Lines places;
+    for (const auto& [first, end] : find.rivals)
+      places.push_back(fillText(Text::fromTo, formatSizeText(first, size), formatSizeText(end, size)));
+    reason = fillText(Text::reasonContested, join(places, u", "));
+  }
+  return fillText(Text::findWithReason, contentsAndPlaceOf(find), reason);
 }
 
 TextId lineFor(ForeignVolume::Obstacle obstacle) {
@@ -220,6 +229,10 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
       return isExcluded(other) && other.disk == find.disk &&
              sharedSectors(find.start, find.length, other.start, other.length);
     };
+    if (!find.rivals.empty()) {
+      lines.push_back(withReason(find));
+      continue;
+    }
     const bool competes = find.isCertain() || find.isNoFile;
     if (!competes || std::ranges::none_of(finds, excludes)) continue;
     lines.push_back(fillText(Text::listedFind, contentsAndPlaceOf(find)));
@@ -263,7 +276,8 @@ WString describeRenamings(const std::vector<Renaming>& renamings) {
 WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition>& finds) {
   Lines uncertain;
   for (const FoundPartition& find : finds) {
-    if (find.state == FoundPartition::queued && !find.isCertain()) uncertain.push_back(withReason(find));
+    const bool isUncertain = !find.isCertain() || !find.rivals.empty();
+    if (find.state == FoundPartition::queued && isUncertain) uncertain.push_back(withReason(find));
   }
   Lines copies;
   for (const WString& disk : plan.copiesElsewhere)

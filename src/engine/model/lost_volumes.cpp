@@ -64,6 +64,20 @@ bool isDoubted(const stddisk& disk, std::uint64_t start) {
 
 // A GPT on a disk without a table.
 
+std::vector<SectorRange> partitionsBesideLostGpt(const stddisk& disk) {
+  using Fdisk::Format::MbrEntry;
+  const DiskLayout& asRead = disk.getLayout(2);
+  std::vector<SectorRange> partitions;
+  if (!asRead.state.namesGpt || !asRead.gpt() || asRead.state.origin != TableOrigin::planned) return partitions;
+  for (const MbrTableHolder::Entry& entry : asRead.mbrTable->getEntries()) {
+    const MbrEntry& raw = entry.raw;
+    const std::uint64_t first = raw.start.value(), count = raw.count.value();
+    const bool isPartition = raw.type != 0 && raw.type != MbrEntry::protectiveType && !raw.isLink();
+    if (isPartition && first != 0 && count != 0) partitions.emplace_back(first, first + count);
+  }
+  return partitions;
+}
+
 /// Of each copy, with its header.
 static std::uint64_t gptSectors(const stddisk& disk) { return 1 + (16384 + disk.sectorSize() - 1) / disk.sectorSize(); }
 

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
+#include <vector>
 
 class stddisk;
 
@@ -33,6 +35,10 @@ bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start
 std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);
 /// Whether a find that begins there may be part of something else, so that none of its bytes may change.
 bool isDoubted(const stddisk& disk, std::uint64_t start);
+
+using SectorRange = std::pair<std::uint64_t, std::uint64_t>;  // the first one and the end
+/// The partitions that a hybrid MBR names beside a GPT that was lost.
+std::vector<SectorRange> partitionsBesideLostGpt(const stddisk& disk);
 
 /// Whether a partition of its GPT lies where the second copy usually does. That is elsewhere then.
 bool hasPartitionOverGptCopy(const stddisk& disk);

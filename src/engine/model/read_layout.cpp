@@ -309,6 +309,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
+  layout.state.isAssumedGpt = layout.gpt() && gpt && gpt->isAssumed();
   layout.state.namesGpt = wasGpt;
   if (dynamicHeader) layout.state.isStrayGpt = false;
   return layout;

@@ -146,8 +146,7 @@ static bool hasActiveEntry(MbrTableHolder& mbr) {
   return std::ranges::any_of(mbr.getEntries(), [](const MbrTableHolder::Entry& e) { return e.raw.status == 0x80; });
 }
 
-/// Whether no volume can begin at the sector, not even one that is encrypted.
-static bool isBlank(stddisk& disk, std::uint64_t first) {
+bool isBlank(stddisk& disk, std::uint64_t first) {
   Fdisk::AlignedBuffer start(1 << 17);  // signatures lie up to 64 KiB from a volume's start
   const std::uint64_t count = std::min(start.size() / disk.sectorSize(), disk.lastSector() + 1 - first);
   return Medium(disk).io(IoOp::Read, first, start.data(), count).ok() &&

@@ -26,6 +26,9 @@ class Medium : public Fdisk::SimpleDisk {
 /// What the disk holds, as a layout of its own. Draws ids.
 DiskLayout readTables(stddisk& disk);
 
+/// Whether no volume can begin at the sector, not even one that is encrypted.
+bool isBlank(stddisk& disk, std::uint64_t first);
+
 /// On another disk partitions get ids of their own.
 DiskLayout duplicateLayout(const DiskLayout& source, stddisk& to);
 /// An empty layout. Where a GPT has no room it is an MBR.

@@ -1031,6 +1031,38 @@ TEST(GptCopies, CountWhereAHybridMbrHasNotFollowedEachChange) {
   }
 }
 
+/// Either may be the older one, and an encrypted partition hardly tells.
+TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
+  const Step imageOfSmallerDisk = guestDisk(0, 64 * MiB,
+                                            {table("label: gpt\\n1M,20M\\n,10M\\n,20M"), at(1, 20, ext4),
+                                             at(31, 20, ext4), shell("sgdisk -h 3 $disk"), zeroed(1, 33)});
+  const struct {
+    std::vector<Step> history;
+    std::string with, without;  // the find at 31 MiB
+  } cases[] = {{{table("label: gpt\\n1M,20M\\n21M,20M"), imageOfSmallerDisk},
+                "gpt 1:1+20 3:31+20 beside 31+20",
+                "gpt 1:1+20 2:21+20 beside 31+20"},
+               {{at(31, 60, ext4), table("label: gpt\\n1M,20M\\n41M,40M"), shell("sgdisk -h 1:2 $disk"),
+                 at(1, 20, ext4), bitLocker(41 * MiB, 40 * MiB), zeroed(1, 33), zeroed(diskSectors - 33, 33)},
+                "gpt 1:1+20 2:31+60 beside 1+20",
+                "gpt 1:1+20 beside 1+20 41+40"}};
+  for (const auto& given : cases) {
+    for (const bool isWanted : {true, false}) {
+      DiskImage disk(diskSectors);
+      build(disk, given.history);
+      SearchedDisk search(disk.path(), undelete_class::quick);
+      EXPECT_FALSE(queueChosenPartitions(search.finds));
+      unqueueChosenPartitions(search.finds);
+      applyChosenPartitions(search.finds,
+                            [&](const FoundPartition& find) { return isWanted || find.start != 31 * MiB; });
+      EXPECT_EQ(search.commit(), "");
+      const std::string besideGpt = "sfdisk -d -Y dos " + disk.path() +
+                                    " | awk -F '[=,]' '/start/ && !/=ee/ { printf \" %d+%d\", $2 / 2048, $4 / 2048 }'";
+      EXPECT_EQ(describeTable(disk) + " beside" + outputOf(besideGpt), isWanted ? given.with : given.without);
+    }
+  }
+}
+
 TEST(GptCopies, AreReplacedWithWhatStoodBesideThemUnlessItIsOlder) {
   DiskImage disk(diskSectors);
   build(disk, {table("label: gpt\\n1M,20M\\n31M,20M\\n61M,20M"), shell("sgdisk -h 1:2:3 $disk"), at(1, 30, ext4),
