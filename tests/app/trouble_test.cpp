@@ -65,6 +65,17 @@ TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
   see("Found, Older");
 }
 
+TEST_F(InTrouble, WhatGoesFromATableIsSaidBeforeAndAfterTheChoice) {
+  startInTrouble("two-tables");
+  pass({welcome, mode, search});
+  see("“Music”, Ext4, 64 MB (on disk1.img from 97 MB to 161 MB): the disk's partition tables also name something else "
+      "in its place (65 MB – 129 MB)");
+  press("Next");
+  press("Photos");
+  pass({"Will be restored, Photos", result});
+  see("the new partition table of disk1.img has no partition from 97 MB to 161 MB");
+}
+
 class Commit : public InTrouble {
  protected:
   void proceedWith(const std::string& trouble) {

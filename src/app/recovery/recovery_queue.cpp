@@ -7,6 +7,7 @@
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/table_io.h"
 #include "resizer/fs_type.h"
 #include "texts/recovery.h"
 
@@ -201,6 +202,22 @@ bool tableReplacesForeignBytes(std::uint64_t disk) {
 bool isTableCopyElsewhere(std::uint64_t number) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
   return disk && getStyleToBe(*disk) == layoutGpt && hasPartitionOverGptCopy(*disk);
+}
+
+std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {
+  stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
+  const GptTableHolder* gpt = disk ? disk->getLayout(0).gpt() : nullptr;
+  if (!gpt) return {};
+  const auto holds = [&](auto&& test) {
+    return std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) { return slot.inUse && test(slot); });
+  };
+  std::vector<SectorRange> places = partitionsBesideLostGpt(*disk);
+  std::erase_if(places, [&](const SectorRange& place) {
+    const auto isOver = [&](const GptSlot& slot) { return slot.first < place.second && slot.last >= place.first; };
+    const auto isSame = [&](const GptSlot& slot) { return slot.first == place.first; };
+    return !holds(isOver) || holds(isSame) || isBlank(*disk, place.first);
+  });
+  return places;
 }
 
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <utility>
 #include <vector>
 
 #include "app/recovery/found_partition.h"
@@ -25,6 +26,9 @@ void markConflicts(std::vector<FoundPartition>& finds);
 bool tableReplacesForeignBytes(std::uint64_t disk);
 /// Whether the second copy of its GPT won't lie at the disk's end, because a partition does.
 bool isTableCopyElsewhere(std::uint64_t disk);
+
+/// First sector and end of what a hybrid MBR names and the GPT that comes back doesn't, since others lie there.
+std::vector<std::pair<std::uint64_t, std::uint64_t>> findPlacesLeftOut(std::uint64_t disk);
 
 /// Takes back all that was queued, and forgets conflicts.
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds);

@@ -64,6 +64,8 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
     if (lu_api_get(Ask::lacksTable)) plan.newTables.push_back(name);
     if (tableReplacesForeignBytes(disk)) plan.foreignBytes.push_back(name);
     if (isTableCopyElsewhere(disk)) plan.copiesElsewhere.push_back(name);
+    const auto sectorSize = static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize));
+    for (const auto& [first, end] : findPlacesLeftOut(disk)) plan.missing.push_back({name, first, end, sectorSize});
   }
   return plan;
 }

@@ -23,6 +23,12 @@ struct RecoveryPlan {
   std::vector<Common::WString> newTables;
   std::vector<Common::WString> foreignBytes;     // a table goes over something that may be somebody's
   std::vector<Common::WString> copiesElsewhere;  // a partition lies where a GPT usually has its second copy
+  struct MissingPartition {
+    Common::WString disk;
+    std::uint64_t first, end;
+    std::uint32_t sectorSize;
+  };
+  std::vector<MissingPartition> missing;  // only a hybrid MBR names them, and the new table has others there
 };
 
 // On the engine's thread

@@ -282,7 +282,13 @@ WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition
   Lines copies;
   for (const WString& disk : plan.copiesElsewhere)
     copies.push_back(fillText(Text::tableCopyElsewhere, escapeMarkup(disk)));
-  return paragraphs({warnOfForeignBytes(plan), join(copies), underHeading(Text::uncertainHeading, join(uncertain))});
+  Lines missing;
+  for (const RecoveryPlan::MissingPartition& one : plan.missing) {
+    missing.push_back(fillText(Text::partitionMissingInTable, escapeMarkup(one.disk),
+                               formatSizeText(one.first, one.sectorSize), formatSizeText(one.end, one.sectorSize)));
+  }
+  return paragraphs(
+      {warnOfForeignBytes(plan), join(missing), join(copies), underHeading(Text::uncertainHeading, join(uncertain))});
 }
 
 WString describePlan(const RecoveryPlan& plan) {
