@@ -28,6 +28,12 @@ struct Volume {
 
 class GroupWithAPast : public testing::Test {
  protected:
+  void makeGroup(int count) {
+    disks = {};
+    for (int i = 0; i < count; ++i) disks.add();
+    disks.makeGroup();
+  }
+
   /// On these disks, in the room that is free first.
   Volume make(LdmVolType type, std::uint64_t size, const std::vector<std::uint32_t>& ids, bool reactivates = false) {
     LdmDiskGroup group = disks.read();
@@ -172,8 +178,7 @@ struct DiskWithABadSector : Fdisk::SimpleDisk {
 };
 
 TEST_F(GroupWithAPast, LosesNothingWithADiskThatIsUnpluggedAgainWhileItLearnsWhatItMissed) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});
   disks.take(2);
   for (int i = 0; i < 5; ++i) make(LdmVolType::Simple, 100, {1});
@@ -210,8 +215,7 @@ TEST_F(GroupWithAPast, CanBeChangedWhereOneCopyOfASectorCantBeRead) {
 }
 
 TEST_F(GroupWithAPast, LosesNothingWithADamagedRecordAfterACut) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volumes[] = {make(LdmVolType::Simple, 300, {1}), make(LdmVolType::Simple, 300, {2})};
   const Volume deleted = make(LdmVolType::Simple, 100, {2});
   const auto check = [&] {
@@ -227,8 +231,7 @@ TEST_F(GroupWithAPast, LosesNothingWithADamagedRecordAfterACut) {
 }
 
 TEST_F(GroupWithAPast, FollowsMostDisksWhereAByteOfARecordDiffers) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume volumes[] = {make(LdmVolType::Simple, 300, {1}), make(LdmVolType::Spanned, 300, {1, 2, 3})};
   const std::uint64_t area = disks.read().findDiskById(1)->heads.vblkAreaStart;
   for (std::uint64_t place = area + 1; place < area + 5; ++place) {
@@ -252,8 +255,7 @@ TEST_F(GroupWithAPast, ReadsALoneDiskWithADamagedVmdb) {
 }
 
 TEST_F(GroupWithAPast, ReadsADiskThatWasCopiedToASmallerOne) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume simple = make(LdmVolType::Simple, 500, {1}), spanned = make(LdmVolType::Spanned, 400, {1, 2});
   disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() - 1000);  // in the middle of the database
   disks.take(1);
@@ -264,8 +266,7 @@ TEST_F(GroupWithAPast, ReadsADiskThatWasCopiedToASmallerOne) {
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   giveUpHalf(mirror);
@@ -291,8 +292,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfOfAMirrorWasGivenUp) {
 class HalfOutdatedMirror : public GroupWithAPast, public testing::WithParamInterface<bool> {
  protected:
   void SetUp() override {
-    for (int i = 0; i < 3; ++i) disks.add();
-    disks.makeGroup();
+    makeGroup(3);
     mirror = make(LdmVolType::Mirrored, 300, {1, 2});
     disks.take(2);
     make(LdmVolType::Simple, 100, {1});
@@ -359,8 +359,7 @@ TEST_P(HalfOutdatedMirror, DoesntTakeTheOldHalfForNewWhereTheOtherDiskHasADamage
 INSTANTIATE_TEST_SUITE_P(Halves, HalfOutdatedMirror, testing::Bool());
 
 TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume volumes[] = {make(LdmVolType::Mirrored, 300, {3, 4}), make(LdmVolType::Raid5, 512, {2, 3, 4}),
                             make(LdmVolType::Raid5, 512, {1, 3, 4})};
   const auto expectAll = [&](LdmVolumeState state) {
@@ -381,8 +380,7 @@ TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
 }
 
 TEST_F(GroupWithAPast, KeepsTheNewerHalfOfAMirrorThatIsUsedWhileTheOtherIsMissing) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   make(LdmVolType::Simple, 100, {2});
@@ -400,8 +398,7 @@ TEST_F(GroupWithAPast, KeepsTheNewerHalfOfAMirrorThatIsUsedWhileTheOtherIsMissin
 }
 
 TEST_F(GroupWithAPast, LetsADiskGoWhoseMirrorHasItsOtherHalfOnAMissingOne) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(2);
   LdmDiskGroup group = disks.read();
@@ -413,8 +410,7 @@ TEST_F(GroupWithAPast, LetsADiskGoWhoseMirrorHasItsOtherHalfOnAMissingOne) {
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackWhoseVolumeWasDeletedWhileItWasAway) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume deleted = make(LdmVolType::Simple, 300, {2}), kept = make(LdmVolType::Simple, 300, {2});
   disks.take(2);
   LdmDiskGroup group = disks.read();
@@ -427,8 +423,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseVolumeWasDeletedWhileItWasAway) {
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2, 3});
   disks.take(2);
   make(LdmVolType::Simple, 100, {1});
@@ -440,8 +435,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
 }
 
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   disks.take(2);
   const Volume volume = make(LdmVolType::Simple, 300, {1});
   disks.putBack(2);
@@ -458,8 +452,7 @@ TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
 }
 
 TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(2);
   make(LdmVolType::Simple, 100, {3});  // from here on the half on disk 1 may be newer
@@ -496,8 +489,7 @@ void storeElsewhere(DynamicDisks& disks, std::uint32_t id) {
 }
 
 TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(2);
   LdmDiskGroup group = disks.read();
@@ -520,8 +512,7 @@ TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince
 }
 
 TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2, 3});
   disks.take(1);
   make(LdmVolType::Simple, 100, {2});
@@ -539,8 +530,7 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) 
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume volume = make(LdmVolType::Spanned, 300, {1, 3});
   LdmDiskGroup group = disks.read();
   ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
@@ -555,8 +545,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
 }
 
 TEST_F(GroupWithAPast, KnowsThatADiskWasUsedApartAfterItWasPutBackToAnOldState) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   disks.image(2).forgetWrites();
   make(LdmVolType::Simple, 100, {1});
   disks.image(2).cutAfter(0);
@@ -570,8 +559,7 @@ TEST_F(GroupWithAPast, KnowsThatADiskWasUsedApartAfterItWasPutBackToAnOldState) 
 }
 
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const auto missAChange = [&] {
     disks.take(1);
     make(LdmVolType::Simple, 100, {2});
@@ -595,8 +583,7 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
 }
 
 TEST_F(GroupWithAPast, KnowsADiskThatWasOnlyAwaySinceAnotherOneCameBackForANewVolume) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   for (int i = 0; i < 8; ++i) {  // the numbers of stores have gaps by chance
     SCOPED_TRACE(i);
     const Volume deleted = make(LdmVolType::Simple, 100, {3});
@@ -614,8 +601,7 @@ TEST_F(GroupWithAPast, KnowsADiskThatWasOnlyAwaySinceAnotherOneCameBackForANewVo
 }
 
 TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatWasDeletedThere) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume deleted = make(LdmVolType::Simple, 300, {2});
   disks.take(2);
   make(LdmVolType::Simple, 100, {1});
@@ -627,8 +613,7 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatWasDeletedThere) {
 }
 
 TEST_F(GroupWithAPast, BringsBackAVolumeOfSeveralDisksThatOnlyTheyKnow) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   for (const LdmVolType type : {LdmVolType::Striped, LdmVolType::Raid5}) {
     SCOPED_TRACE(static_cast<int>(type));
     for (const auto& image : disks.images()) image->forgetWrites();
@@ -656,8 +641,7 @@ TEST_F(GroupWithAPast, BringsBackAVolumeOfSeveralDisksThatOnlyTheyKnow) {
 }
 
 TEST_F(GroupWithAPast, GoesOnWithTheNewerHalfOfAMirrorThatOnlyItsDisksKnow) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   disks.take(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
@@ -680,8 +664,7 @@ TEST_F(GroupWithAPast, GoesOnWithTheNewerHalfOfAMirrorThatOnlyItsDisksKnow) {
 }
 
 TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhenTheOlderComesBackFirst) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   disks.take(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
@@ -703,8 +686,7 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhenTheOlderComes
 }
 
 TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhereAThirdDiskKnowsIt) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   disks.take(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
@@ -724,8 +706,7 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhereAThirdDiskKn
 }
 
 TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForTheHalfThatHasBeenUsedSince) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   for (const std::uint32_t id : {3, 4}) disks.take(id);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
@@ -746,8 +727,7 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForTheHalfThatHasBeenUsedSince) 
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});
   disks.take(1);
   const Volume own = make(LdmVolType::Simple, 500, {2});
@@ -781,8 +761,7 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere
 }
 
 TEST_F(GroupWithAPast, ReadsVolumesWhoseDisksWereUsedTogetherApartFromTheOthers) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume volumes[] = {make(LdmVolType::Mirrored, 300, {1, 2}), make(LdmVolType::Raid5, 768, {1, 2, 3}),
                             make(LdmVolType::Striped, 768, {1, 2, 3}), make(LdmVolType::Raid5, 768, {2, 3, 4})};
   const auto check = [&](LdmVolumeState last) {
@@ -806,8 +785,7 @@ TEST_F(GroupWithAPast, ReadsVolumesWhoseDisksWereUsedTogetherApartFromTheOthers)
 }
 
 TEST_F(GroupWithAPast, ReadsNothingOfAMemberThatDisksWhichWereUsedApartKnowAsOld) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
   for (const std::uint32_t id : {1, 4}) disks.take(id);
   make(LdmVolType::Spanned, 200, {2, 3});  // keeps both apart
@@ -823,8 +801,7 @@ TEST_F(GroupWithAPast, ReadsNothingOfAMemberThatDisksWhichWereUsedApartKnowAsOld
 }
 
 TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatWasGivenUpElsewhereForAnOldOne) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   make(LdmVolType::Simple, 100, {3});  // the first half counts as old from here on
@@ -840,54 +817,44 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatWasGivenUpElsewhereForAnOldOne) {
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
 }
 
-TEST_F(GroupWithAPast, ReadsNoHalfOfAReturningDiskThatAnotherKnowsAsOld) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
-  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 3});
-  const RecordGuid guid = guidOf(mirror);
-  keepOnly({1, 4});
-  store(4);  // the second half counts as old here
-  keepOnly({1, 3});
-  reactivate(mirror);
-  keepOnly({2, 3});
-  store(3);  // and the first one there
-  const std::vector<std::byte> newer = writeHalf(mirror, 3);
-  keepOnly({4});
-  store(4);
-  keepOnly({1, 2, 4});
-  EXPECT_TRUE(firstSectorOf(guid).empty());
-  store(4);
-  EXPECT_TRUE(firstSectorOf(guid).empty());
-  disks.putBack(3);
-  giveUpHalf(mirror, 1);
-  EXPECT_EQ(firstSectorOf(guid), newer);
-}
-
 TEST_F(GroupWithAPast, ReadsNoHalfThatHasHeardNothingOfTheNewerOne) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
-  const Volume mirror = make(LdmVolType::Mirrored, 300, {3, 4});
-  const RecordGuid guid = guidOf(mirror);
-  keepOnly({2, 3});
-  store(2);
-  keepOnly({1, 4});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  const std::vector<std::byte> newer = writeHalf(mirror, 4);
-  keepOnly({2});
-  store(2);
-  keepOnly({1, 2, 3});
-  EXPECT_TRUE(firstSectorOf(guid).empty());
-  store(2);
-  EXPECT_TRUE(firstSectorOf(guid).empty());
-  disks.putBack(4);
-  giveUpHalf(mirror, 3);
-  EXPECT_EQ(firstSectorOf(guid), newer);
+  const struct {
+    std::uint32_t older, newer, knowing, other;  // the halves' disks, the one that knows a half as old, and one more
+    bool isReactivated;                          // so that each half counts as old somewhere
+  } cases[] = {{1, 3, 4, 2, true}, {3, 4, 2, 1, false}};
+  for (const auto& [older, newer, knowing, other, isReactivated] : cases) {
+    SCOPED_TRACE(isReactivated);
+    makeGroup(4);
+    const Volume mirror = make(LdmVolType::Mirrored, 300, {older, newer});
+    const RecordGuid guid = guidOf(mirror);
+    keepOnly({older, knowing});
+    store(knowing);
+    if (isReactivated) {
+      keepOnly({older, newer});
+      reactivate(mirror);
+    }
+    keepOnly({other, newer});
+    if (isReactivated) {
+      store(newer);
+    } else {
+      LdmDiskGroup group = disks.read();
+      ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    }
+    const std::vector<std::byte> written = writeHalf(mirror, newer);
+    keepOnly({knowing});
+    store(knowing);
+    keepOnly({older, knowing, other});
+    EXPECT_TRUE(firstSectorOf(guid).empty());
+    store(knowing);
+    EXPECT_TRUE(firstSectorOf(guid).empty());
+    disks.putBack(newer);
+    giveUpHalf(mirror, older);
+    EXPECT_EQ(firstSectorOf(guid), written);
+  }
 }
 
 TEST_F(GroupWithAPast, ReadsTheHalfThatWasMadeAnewSinceAReturningDiskKnewItAsOld) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   const RecordGuid guid = guidOf(mirror);
   keepOnly({2, 3});
@@ -910,8 +877,7 @@ TEST_F(GroupWithAPast, ReadsTheHalfThatWasMadeAnewSinceAReturningDiskKnewItAsOld
 }
 
 TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
   disks.take(copy);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
@@ -930,8 +896,7 @@ TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
 }
 
 TEST_F(GroupWithAPast, ReadsNoHalfOfACopyThatWasUsedApartWhereTheDiskItselfWasThereLater) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume deleted = make(LdmVolType::Simple, 100, {1}), mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   const RecordGuid guid = guidOf(mirror);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
@@ -946,8 +911,7 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfACopyThatWasUsedApartWhereTheDiskItselfWasTh
 }
 
 TEST_F(GroupWithAPast, ReadsTheHalvesThatWereUsedLongerThanTheCopyOfAMissingDisk) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
   keepOnly({copy});
@@ -960,8 +924,7 @@ TEST_F(GroupWithAPast, ReadsTheHalvesThatWereUsedLongerThanTheCopyOfAMissingDisk
 }
 
 TEST_F(GroupWithAPast, ReadsAHalfThatWasMadeAnewWhereTheOtherDiskIsMissing) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   keepOnly({2, 3});
   store(2);
@@ -976,8 +939,7 @@ TEST_F(GroupWithAPast, ReadsAHalfThatWasMadeAnewWhereTheOtherDiskIsMissing) {
 }
 
 TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
   for (const std::uint32_t id : {1, 2}) {
     for (const std::uint32_t other : {1, 2, 3}) disks.take(other);
@@ -991,8 +953,7 @@ TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
   for (const std::uint32_t id : {1, 2}) disks.take(id);
   const Volume own = make(LdmVolType::Simple, 500, {3});
@@ -1006,8 +967,7 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   disks.take(2);
   const Volume unknown = make(LdmVolType::Simple, 500, {1});
   disks.putBack(2);
@@ -1032,8 +992,7 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
 }
 
 TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Spanned, 300, {1, 2});
   disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
   for (const auto& [first, last] : {std::pair(1, 3), std::pair(3, 1)}) {
@@ -1054,8 +1013,7 @@ TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverAVolumeThatADiskHasTogetherWithTheCopyOfAnother) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
   for (const std::uint32_t id : {1, 3}) disks.take(id);
   make(LdmVolType::Striped, 512, {2, copy});
@@ -1067,8 +1025,7 @@ TEST_F(GroupWithAPast, PutsNothingOverAVolumeThatADiskHasTogetherWithTheCopyOfAn
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverAVolumeWhoseOtherDiskIsReplacedByAnOlderCopy) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume old = make(LdmVolType::Simple, 300, {2});
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
   disks.take(copy);
@@ -1096,8 +1053,7 @@ TEST_F(GroupWithAPast, PutsNothingOverAVolumeWhoseOtherDiskIsReplacedByAnOlderCo
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackAfterTheOtherOneOfItsVolumeWasRestoredFromABackup) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume old = make(LdmVolType::Simple, 300, {1}), kept = make(LdmVolType::Simple, 300, {1});
   disks.image(2).forgetWrites();
   remove(old.rid);
@@ -1115,8 +1071,7 @@ TEST_F(GroupWithAPast, TakesADiskBackAfterTheOtherOneOfItsVolumeWasRestoredFromA
 }
 
 TEST_F(GroupWithAPast, KeepsThePartOfAVolumeWhoseOtherDisksWereRestoredFromABackup) {
-  for (int i = 0; i < 5; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(5);
   const std::pair<LdmVolType, std::vector<std::uint32_t>> cases[] = {{LdmVolType::Spanned, {1, 2}},
                                                                      {LdmVolType::Striped, {1, 2}},
                                                                      {LdmVolType::Raid5, {1, 2, 3}},
@@ -1149,8 +1104,7 @@ TEST_F(GroupWithAPast, KeepsThePartOfAVolumeWhoseOtherDisksWereRestoredFromABack
 }
 
 TEST_F(GroupWithAPast, LeavesTheIdentityOfAMirrorToItsWholeHalfWhenAPartOfTheOtherComesBackFirst) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   disks.image(1).forgetWrites();
   const Volume mirror = make(LdmVolType::Spanned, 600, {1, 2});
   LdmDiskGroup group = disks.read();
@@ -1169,8 +1123,7 @@ TEST_F(GroupWithAPast, LeavesTheIdentityOfAMirrorToItsWholeHalfWhenAPartOfTheOth
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeGotTogetherWithADiskThatWasRestoredFromABackup) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});
   disks.image(1).forgetWrites();
   LdmDiskGroup group = disks.read();
@@ -1197,8 +1150,7 @@ TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeGotTogetherWithADiskThatWasRest
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackAfterTwoPowerCutsInARow) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const auto create = [&](const std::vector<std::uint32_t>& ids) {
     return [ids](LdmDiskGroup& group) {
       std::uint64_t rid = 0;
@@ -1232,8 +1184,7 @@ TEST_F(GroupWithAPast, TakesADiskBackAfterTwoPowerCutsInARow) {
 }
 
 TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   Volume copied = make(LdmVolType::Simple, 300, {1});
   disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
   disks.take(3);
@@ -1253,8 +1204,7 @@ TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
 }
 
 TEST_F(GroupWithAPast, KeepsWhatNeitherOfTwoOlderCopiesHas) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   for (int i = 0; i < 2; ++i) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
   for (const std::uint32_t id : {3, 4}) disks.take(id);
   const Volume volume = make(LdmVolType::Simple, 300, {1});
@@ -1268,8 +1218,7 @@ TEST_F(GroupWithAPast, KeepsWhatNeitherOfTwoOlderCopiesHas) {
 }
 
 TEST_F(GroupWithAPast, KeepsNoHalfOfAMirrorThatAnOlderCopyOfItsDiskNeverHad) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
   disks.take(copy);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
@@ -1291,8 +1240,7 @@ TEST_F(GroupWithAPast, KeepsNoHalfOfAMirrorThatAnOlderCopyOfItsDiskNeverHad) {
 }
 
 TEST_F(GroupWithAPast, ShowsNoHalfOfAMirrorAsReadableThatWasNeverWritten) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   disks.image(2).forgetWrites();
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.image(2).cutAfter(0);  // it is put back to its old state
@@ -1309,8 +1257,7 @@ TEST_F(GroupWithAPast, ShowsNoHalfOfAMirrorAsReadableThatWasNeverWritten) {
 }
 
 TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume kept = make(LdmVolType::Simple, 300, {2});
   for (const LdmVolType type : {LdmVolType::Simple, LdmVolType::Spanned, LdmVolType::Striped, LdmVolType::Mirrored}) {
     for (const bool getsItsNumbers : {false, true}) {
@@ -1344,8 +1291,7 @@ TEST_F(GroupWithAPast, DoesntTakeAnotherVolumesDataForThoseOfADeletedOne) {
 }
 
 TEST_F(GroupWithAPast, ReadsAVolumeThatWasCutWhileItGrewOntoADiskThatWasUsedApart) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {1});
   disks.take(1);
   for (int i = 0; i < 5; ++i) make(LdmVolType::Simple, 100, {2});
@@ -1365,8 +1311,7 @@ TEST_F(GroupWithAPast, ReadsAVolumeThatWasCutWhileItGrewOntoADiskThatWasUsedApar
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {1});
   disks.take(2);
   LdmDiskGroup group = disks.read();
@@ -1383,8 +1328,7 @@ TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
 }
 
 TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   for (const std::uint32_t id : {1, 2}) {
     disks.take(3 - id);
@@ -1395,8 +1339,7 @@ TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});
   disks.take(2);
   make(LdmVolType::Simple, 100, {1});
@@ -1411,8 +1354,7 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
 }
 
 TEST_F(GroupWithAPast, TakesDisksBackOfWhichACutLeavesOneBehind) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume volume = make(LdmVolType::Striped, 512, {1, 2});
   for (const std::uint32_t id : {1, 2}) disks.take(id);
   make(LdmVolType::Simple, 100, {3});
@@ -1428,8 +1370,7 @@ TEST_F(GroupWithAPast, TakesDisksBackOfWhichACutLeavesOneBehind) {
 }
 
 TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   const auto create = [&](LdmDiskGroup& group) {
     std::uint64_t rid = 0;
@@ -1445,8 +1386,7 @@ TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
 }
 
 TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereUsedApartSinceACut) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   for (int i = 0; i < 8; ++i) {  // numbers grow by chance
     for (const auto& image : disks.images()) image->forgetWrites();
@@ -1468,8 +1408,7 @@ TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereUsedApartSinceACut) {
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutTwice) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume volume = make(LdmVolType::Striped, 512, {1, 2});
   const auto create = [&](LdmDiskGroup& group) {
     std::uint64_t rid = 0;
@@ -1495,8 +1434,7 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasCutTwice) {
 }
 
 TEST_F(GroupWithAPast, DoesntTrustADiskThatWasCutApartFromTheOthers) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(3);
   giveUpHalf(mirror, 1);
@@ -1521,8 +1459,7 @@ TEST_F(GroupWithAPast, DoesntTrustADiskThatWasCutApartFromTheOthers) {
 }
 
 TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   for (const std::uint32_t id : {1, 3}) disks.take(id);
   make(LdmVolType::Simple, 100, {2});
@@ -1538,8 +1475,7 @@ TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
 }
 
 TEST_F(GroupWithAPast, WritesNoVolumeWhoseDiskWouldStillCountAnotherHalf) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume volume = make(LdmVolType::Simple, 300, {1});
   const auto state = [&] {
     const LdmDiskGroup group = disks.read();
@@ -1560,8 +1496,7 @@ TEST_F(GroupWithAPast, WritesNoVolumeWhoseDiskWouldStillCountAnotherHalf) {
 }
 
 TEST_F(GroupWithAPast, CountsNoColumnThatWasReplacedInAStoreThatWasCut) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume volume = make(LdmVolType::Raid5, 256, {1, 2, 3}), newer{volume.rid + 1, volume.size};
   const auto replace = [&](LdmDiskGroup& group) {
     const Vblk& record = *group.records.findRecordByRid(volume.rid);
@@ -1585,8 +1520,7 @@ TEST_F(GroupWithAPast, CountsNoColumnThatWasReplacedInAStoreThatWasCut) {
 }
 
 TEST_F(GroupWithAPast, MirrorsTheHalfThatWasUsedApartAndNotTheOldOne) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   const std::vector<std::byte> newer(sectorSize, std::byte{7});
   for (const std::uint32_t id : {1, 3}) {
@@ -1612,8 +1546,7 @@ TEST_F(GroupWithAPast, MirrorsTheHalfThatWasUsedApartAndNotTheOldOne) {
 }
 
 TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   make(LdmVolType::Simple, 100, {2});
@@ -1630,8 +1563,7 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) 
 }
 
 TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAThirdOneKnowsItAsOld) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   make(LdmVolType::Simple, 100, {4});
@@ -1651,8 +1583,7 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAThirdOneKnowsIt
 }
 
 TEST_F(GroupWithAPast, TrustsAColumnThatWasMadeAnewThoughADiskThatStaysOutKnowsItAsOld) {
-  for (int i = 0; i < 5; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(5);
   make(LdmVolType::Mirrored, 96, {3, 5});  // keeps disk 5 out, for both halves will be written
   disks.take(1);
   const Volume volume = make(LdmVolType::Raid5, 512, {2, 3, 4});
@@ -1671,8 +1602,7 @@ TEST_F(GroupWithAPast, TrustsAColumnThatWasMadeAnewThoughADiskThatStaysOutKnowsI
 }
 
 TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAVolumeOfItsOwnKnowsItAsOld) {
-  for (int i = 0; i < 4; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(4);
   disks.take(1);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
   disks.take(3);
@@ -1693,8 +1623,7 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAVolumeOfItsOwnK
 }
 
 TEST_F(GroupWithAPast, BringsNoOldDataOfAnotherVolumeWithAReactivation) {
-  for (int i = 0; i < 5; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(5);
   for (const auto& image : disks.images()) image->forgetWrites();
   for (const LdmVolType type : {LdmVolType::Mirrored, LdmVolType::Spanned}) {
     SCOPED_TRACE(static_cast<int>(type));
@@ -1724,8 +1653,7 @@ TEST_F(GroupWithAPast, BringsNoOldDataOfAnotherVolumeWithAReactivation) {
 }
 
 TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   disks.image(2).forgetWrites();
@@ -1772,8 +1700,7 @@ TEST_F(GroupWithAPast, ChangesHundredsOfMirrorsAtOnce) {
 }
 
 TEST_F(GroupWithAPast, ResizesNoVolumeThatIsMissing) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});
   disks.take(2);
   LdmDiskGroup group = disks.read();
@@ -1798,8 +1725,7 @@ TEST_F(GroupWithAPast, KnowsThatDisksWereUsedApartWhereTheClockIsBehind) {
 }
 
 TEST_F(GroupWithAPast, ChangesNothingWhereADiskMayBeTheCopyOfTheRightOne) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume simple = make(LdmVolType::Simple, 300, {1}), striped = make(LdmVolType::Striped, 512, {1, 2}),
                mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   using enum LdmVolumeState;
@@ -1822,8 +1748,7 @@ TEST_F(GroupWithAPast, ChangesNothingWhereADiskMayBeTheCopyOfTheRightOne) {
 }
 
 TEST_F(GroupWithAPast, TellsADiskFromItsCopyWhenBothWereAway) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume striped = make(LdmVolType::Striped, 512, {1, 2});
   disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
   for (const bool isNewer : {false, true}) {
@@ -1841,8 +1766,7 @@ TEST_F(GroupWithAPast, TellsADiskFromItsCopyWhenBothWereAway) {
 }
 
 TEST_F(GroupWithAPast, LetsTheOnlyDiskGoThatIsUpToDate) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2}), deleted = make(LdmVolType::Simple, 300, {1});
   disks.take(2);
   LdmDiskGroup group = disks.read();
@@ -1905,8 +1829,7 @@ std::vector<const Fdisk::PSPortion*> portionsOf(const CoreBench& core, const Rec
 }
 
 TEST_F(GroupWithAPast, ShowsTheHalfThatWasChangedLastAlsoWhenTheOtherComputerStoredLater) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
   giveUpHalf(mirror);
@@ -1924,8 +1847,7 @@ TEST_F(GroupWithAPast, ShowsTheHalfThatWasChangedLastAlsoWhenTheOtherComputerSto
 }
 
 TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
-  for (int i = 0; i < 2; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2}), simple = make(LdmVolType::Simple, 300, {1});
   disks.take(1);
   make(LdmVolType::Simple, 100, {2});
@@ -1962,8 +1884,7 @@ TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
 class MirrorThatWasUsedApart : public GroupWithAPast {
  protected:
   void SetUp() override {
-    for (int i = 0; i < 3; ++i) disks.add();
-    disks.makeGroup();
+    makeGroup(3);
     mirror = make(LdmVolType::Mirrored, 300, {1, 2});
     disks.take(3);
     make(LdmVolType::Striped, 512, {1, 2});
