@@ -434,6 +434,20 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
   EXPECT_FALSE(disks.read().findDiskById(3)->past.hasOwnData());
 }
 
+TEST_F(GroupWithAPast, TakesADiskBackWithAnOldHalfWhileTheNewerOneIsMissing) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+  const RecordGuid guid = guidOf(mirror);
+  disks.take(2);
+  store(1);
+  const std::vector<std::byte> newer = writeHalf(mirror, 3);
+  keepOnly({1, 2});
+  store(2);
+  disks.putBack(3);
+  EXPECT_EQ(firstSectorOf(guid), newer);
+}
+
 TEST_F(GroupWithAPast, MirrorsAVolumeOnADiskThatWasAway) {
   makeGroup(2);
   disks.take(2);

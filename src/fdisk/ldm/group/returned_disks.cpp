@@ -244,7 +244,10 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
         // Disks of another time are known to fit together only as long as they stay together.
         const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
-        const bool isKept = isCurrent(piece) ? !isMixed && (countsAlone || !needsOthers) : canLackIt;
+        // A disk that was only away knows nothing that the group has forgotten.
+        const bool wasOnlyAway = !disk.past.isOfOtherTime && !disk.past.mayBeNewest;
+        const bool isKnownToBeOld = !isLoose && wasOnlyAway && group.records.waitsForData(*piece);
+        const bool isKept = isCurrent(piece) ? !isMixed && (countsAlone || !needsOthers) : canLackIt || isKnownToBeOld;
         if (!isKept) disks.erase(disk.diskRid);
       }
     }
