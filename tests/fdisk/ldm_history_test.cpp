@@ -1666,6 +1666,20 @@ TEST_F(GroupWithAPast, BringsNoOldDataOfAnotherVolumeWithAReactivation) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsNoOldColumnsAfterTheReactivationOfAnotherVolumeOfARestoredDisk) {
+  for (int i = 0; i < 3; ++i) disks.add();
+  disks.makeGroup();
+  const Volume spanned = make(LdmVolType::Spanned, 200, {1, 2}), raid5 = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  disks.take(3);
+  disks.image(2).forgetWrites();
+  store(1);
+  disks.image(2).cutAfter(0);  // it is put back to its old state
+  LdmDiskGroup group = disks.read();
+  std::ignore = ReactivateVolume(group, spanned.rid);
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(raid5.rid)), LdmVolumeState::Failed);
+  EXPECT_TRUE(isThere(spanned));
+}
+
 TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

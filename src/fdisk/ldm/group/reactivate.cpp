@@ -1,5 +1,6 @@
 // Bringing disks back that missed changes, and the volumes on them.
 #include "fdisk/ldm/group/edit.h"
+#include "fdisk/ldm/group/returned_disks.h"
 #include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
@@ -144,13 +145,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
-    // What may be put together of old and new pieces is taken as it is.
-    if (!isRedundant) {
-      for (LdmDisk& disk : changed.disks) {
-        if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0)
-          disk.past.isOfOtherTime = false;
-      }
-    }
+    if (!isRedundant) takeAsItIs(changed, volumeRid);
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
     if (error.failed()) return error;
     reactivateDisksThatContest(changed, volumeRid);

@@ -589,6 +589,26 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   }
 }
 
+void takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  const LdmDiskGroup before = group;
+  const Vblk& taken = *before.records.findRecordByRid(volumeRid);
+  const auto isOfOtherTime = [&](const LdmDisk& disk) {
+    return disk.past.isOfOtherTime && before.plexNumberOnDisk(taken, disk.diskRid) != 0;
+  };
+  for (const Vblk& volume : before.records) {
+    if (volume.kind() != VblkKind::Volume || !hasParity(before.volumeTypeOf(volume))) continue;
+    const std::set<std::uint64_t> current = before.currentPieces(volume);
+    for (const Vblk* piece : piecesOf(before.records, volume)) {
+      const LdmDisk* disk = before.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      const bool isOlder = disk && isOfOtherTime(*disk) && !disk->past.mayBeNewest;
+      if (isOlder && !current.empty() && !current.contains(piece->rid)) markAsOld(group, volume, *piece);
+    }
+  }
+  for (LdmDisk& disk : group.disks) {
+    if (isOfOtherTime(disk)) disk.past.isOfOtherTime = false;
+  }
+}
+
 void noteMembers(LdmDiskGroup& group) {
   LdmDiskGroup reached = group;
   for (LdmDisk& disk : reached.disks) {
