@@ -435,8 +435,7 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseHalfWasGivenUpForAnEqualOne) {
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackWithAnOldHalfWhileTheNewerOneIsMissing) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
   const RecordGuid guid = guidOf(mirror);
   disks.take(2);
@@ -829,6 +828,23 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatWasGivenUpElsewhereForAnOldOne) {
   disks.putBack(3);
   const LdmDiskGroup group = disks.read();
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+}
+
+TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorWhoseOtherOneHasGrownElsewhere) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+  const RecordGuid guid = guidOf(mirror);
+  keepOnly({1, 3});
+  store(1);
+  keepOnly({2});
+  giveUpHalf(mirror);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(GrowVolume(group, mirror.rid, 600, {{group.findDiskById(2)->diskRid}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  keepOnly({1});
+  store(1);
+  keepOnly({1, 2, 3});
+  EXPECT_TRUE(firstSectorOf(guid).empty());
 }
 
 TEST_F(GroupWithAPast, ReadsNoHalfThatHasHeardNothingOfTheNewerOne) {
@@ -1667,8 +1683,7 @@ TEST_F(GroupWithAPast, BringsNoOldDataOfAnotherVolumeWithAReactivation) {
 }
 
 TEST_F(GroupWithAPast, ReadsNoOldColumnsAfterTheReactivationOfAnotherVolumeOfARestoredDisk) {
-  for (int i = 0; i < 3; ++i) disks.add();
-  disks.makeGroup();
+  makeGroup(3);
   const Volume spanned = make(LdmVolType::Spanned, 200, {1, 2}), raid5 = make(LdmVolType::Raid5, 512, {1, 2, 3});
   disks.take(3);
   disks.image(2).forgetWrites();

@@ -363,23 +363,26 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Database& datab
       const bool hasData = isKeptHalf ? !own.lacksData(*own.parentOf(*piece)) : !own.waitsForData(*piece);
       if (hasData) written.insert(piece->rid);
     }
-    // Another piece may have got the number of one that was given up.
+    const auto lastChangeOf = [&](const Vblk* piece) {
+      return std::max(commitIdOf(*piece), commitIdOf(*group.records.parentOf(*piece)));
+    };
+    // Another piece may have got the number of one that was given up, and one that has grown has a new number.
     const auto isWritten = [&](const Vblk* piece) {
-      const auto* then = own.fieldsOf<SubdiskFields>(piece->rid);
       const auto& now = *piece->as<SubdiskFields>();
-      return written.contains(piece->rid) && then->DiskRID == now.DiskRID && then->Start == now.Start;
+      return std::ranges::any_of(pieces, [&](const Vblk* each) {
+        const auto& then = *each->as<SubdiskFields>();
+        const bool isSame = each->rid == piece->rid || lastChangeOf(piece) <= store;
+        return isSame && written.contains(each->rid) && then.DiskRID == now.DiskRID && then.Start == now.Start;
+      });
     };
     const bool hasChanged = commitIdOf(volume) > store && !isUnchanged(group, own, volume, *known);
     if (!hasChanged && (written.size() == pieces.size() || std::ranges::none_of(pieces, mayBeWrittenSince))) continue;
     if (std::ranges::none_of(knownPieces, isWritten)) continue;
     const bool isHeard = std::ranges::any_of(
         knownPieces, [&](const Vblk* piece) { return isWritten(piece) && isOnWitness(group, database, piece); });
-    const auto wasMadeSince = [&](const Vblk* piece) {
-      const std::uint64_t id = std::max(commitIdOf(*piece), commitIdOf(*group.records.parentOf(*piece)));
-      return id > database.vmdb.committedLogId.value();
-    };
     for (const Vblk* piece : knownPieces) {
-      if (isWritten(piece) || (isHeard && wasMadeSince(piece))) continue;
+      const bool wasMadeSince = lastChangeOf(piece) > database.vmdb.committedLogId.value();
+      if (isWritten(piece) || (isHeard && wasMadeSince)) continue;
       past.contestedPieces.insert(piece->rid);
       if (knowsLastStore(group, own, piece)) past.outdatedPieces.insert(piece->rid);
     }
