@@ -873,13 +873,19 @@ TEST_F(GroupWithAPast, ReadsNoHalfThatHasHeardNothingOfTheNewerOne) {
     const std::vector<std::byte> written = writeHalf(mirror, newer);
     keepOnly({knowing});
     store(knowing);
-    keepOnly({older, knowing, other});
-    EXPECT_TRUE(firstSectorOf(guid).empty());
-    store(knowing);
-    EXPECT_TRUE(firstSectorOf(guid).empty());
-    disks.putBack(newer);
-    giveUpHalf(mirror, older);
-    EXPECT_EQ(firstSectorOf(guid), written);
+    for (const auto& image : disks.images()) image->forgetWrites();
+    for (const bool comesLater : {false, true}) {
+      keepOnly({knowing, other});
+      if (!comesLater) disks.putBack(older);
+      EXPECT_TRUE(firstSectorOf(guid).empty());
+      store(knowing);
+      disks.putBack(older);
+      EXPECT_TRUE(firstSectorOf(guid).empty()) << comesLater;
+      disks.putBack(newer);
+      giveUpHalf(mirror, older);
+      EXPECT_EQ(firstSectorOf(guid), written);
+      for (const auto& image : disks.images()) image->cutAfter(0);
+    }
   }
 }
 

@@ -237,6 +237,13 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     });
     if (stampOf(copy) < group.dbTimestamp) group.disks[copy.disk].formerLayouts = formerLayoutsOf(copy.database, group);
   }
+  for (const LdmDisk& missing : group.disks) {
+    if (missing.diskType != LdmDiskType::Missing) continue;
+    // It has heard no more than the group.
+    forEach([&](LdmDisk& disk, const Database& own) {
+      noteOutdatedPieces(group, disk.past, own.records, missing, group.records);
+    });
+  }
   takeDisksBack(group);
   forEach(keepOwnPlaces);
 }

@@ -64,8 +64,8 @@ struct DiskPast {
   std::set<std::uint64_t> unwrittenPieces;
   /// Pieces on other disks that the group calls good, and that may be older than what this one has.
   std::set<std::uint64_t> contestedPieces;
-  /// Those of them whose disks are there and can't know better: this one knows their last store, or they know none of
-  /// the stores that the good pieces have taken part in since.
+  /// Those of them whose disks can't know better: this one knows their last store, or they know none of the stores that
+  /// the good pieces have taken part in since. Of missing disks only the last good halves of mirrors.
   std::set<std::uint64_t> outdatedPieces;
 
   /// Whether something may be there that the group doesn't know.

@@ -517,6 +517,15 @@ void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer) {
   }
 }
 
+/// Whether all others of the same mirror are marked as old.
+static bool isLastHalf(const LdmDiskGroup& group, std::uint64_t plexRid) {
+  const Vblk& volume = *group.records.parentOf(*group.records.findRecordByRid(plexRid));
+  return hasMirrors(group.volumeTypeOf(volume)) &&
+         std::ranges::all_of(group.records.childrenOf(volume), [&](const Vblk* half) {
+           return half->rid == plexRid || half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
+         });
+}
+
 void noteOutdatedPieces(const LdmDiskGroup& group, DiskPast& past, const Records& own, const LdmDisk& other,
                         const Records& there) {
   if (other.past.isOfOtherTime) return;  // a copy says nothing of the disk that it stands for
@@ -524,6 +533,8 @@ void noteOutdatedPieces(const LdmDiskGroup& group, DiskPast& past, const Records
     const auto& piece = *group.records.fieldsOf<SubdiskFields>(rid);
     const VolumeFields* volume = volumeOfPiece(group.records, piece);
     if (piece.DiskRID != other.diskRid || !volume) continue;
+    // What is said of a missing disk may be wrong, and mustn't make another half the good one.
+    if (other.diskType == LdmDiskType::Missing && !isLastHalf(group, piece.PlexRID)) continue;
     std::vector<const Vblk*> good;
     for (const Vblk& record : own) {
       const auto* fields = record.as<VolumeFields>();

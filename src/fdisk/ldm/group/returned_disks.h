@@ -15,7 +15,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
 void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer);
 
 /// Pieces on the other disk that this one calls old, and whose disk has heard nothing of the better ones since. `there`
-/// is what the other disk's own database says.
+/// is what the other disk's own database says; of a missing one, the group's.
 void noteOutdatedPieces(const LdmDiskGroup& group, DiskPast& past, const Records& own, const LdmDisk& other,
                         const Records& there);
 
