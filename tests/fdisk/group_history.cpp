@@ -182,7 +182,8 @@ History::Knowledge History::look() {
 void History::noteStore(const Knowledge& before) {
   isApart |= before.store < before.newestStore;
   for (auto& [number, volume] : volumes) {
-    if (volume.newest.empty() || before.volumes.contains(number)) continue;
+    const bool isDeleted = newestOf(present).line.contains(volume.deletion);
+    if (volume.newest.empty() || isDeleted || before.volumes.contains(number)) continue;
     std::set<Place> places = volume.places;
     places.insert(volume.givenUp.begin(), volume.givenUp.end());
     for (unsigned version = 1; version <= volume.versions.size(); ++version) {
@@ -410,7 +411,10 @@ void History::changeGroup(const Step& step) {
     return;
   }
   Volume& volume = volumes.at(step.volume);
-  if (step.act == Act::remove) volume.newest.clear();
+  if (step.act == Act::remove) {
+    volume.newest.clear();
+    if (stampOf(present) != known.store) volume.deletion = stampOf(present);
+  }
   // Who mirrors what an old copy of a disk has goes on with that.
   const auto isOfTwin = [&](const Place& place) { return slots_[place.disk].hasTwin; };
   if (step.act == Act::mirror && shownVersion_.contains(step.volume) &&

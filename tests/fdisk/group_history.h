@@ -25,8 +25,9 @@ struct Volume {
   std::vector<Version> versions;  // the first is 1
   std::set<unsigned> newest;      // several where its disks were used apart, and none once it is deleted
   std::set<Place> places;
-  std::set<Place> givenUp;  // which disks that were away may still take for the volume
-  std::set<Place> alone;    // where it had no redundancy when it was last seen, so that nothing notes who writes it
+  std::set<Place> givenUp;     // which disks that were away may still take for the volume
+  std::uint64_t deletion = 0;  // the last store that gave it up
+  std::set<Place> alone;       // where it had no redundancy when it was last seen, so that nothing notes who writes it
 
   Version& version(unsigned number) { return versions[number - 1]; }
 };
