@@ -608,6 +608,11 @@ TEST(CoreTables, AFarTableStaysWhereNothingNeedsItsPlace) {
     ASSERT_EQ(core.change(startsOf(listDataPartitions(disk)).back(), Keys::start, start), 0u);
     EXPECT_EQ(extendedOn(disk)->first, 2048u);
   }
+  ASSERT_EQ(core.change(40960, Keys::size, 1000), 0u);
+  ASSERT_EQ(core.change(40960, Keys::start, 70000), 0u);  // now both tables are far
+  ASSERT_EQ(core.change(table, Keys::start, 130000), 0u);
+  ASSERT_EQ(core.change(70000, Keys::size, 50000), 0u);
+  EXPECT_EQ(extendedOn(disk)->first, 2048u);
 }
 
 TEST(CoreTables, TheLastOnTheDiskBecomesAPrimaryAlsoWhereTheChainGoesOnBehindIt) {

@@ -75,7 +75,7 @@ class MbrDiskImage {
   /// To exactly this place, which is that of the partition itself. Slot, status and hidden mode stay.
   MbrRecord moveResize(std::uint64_t start, std::uint64_t newStart, std::uint64_t newCount);
   /// Drops empty tables, and moves far ones to the cylinder of their partition.
-  void normalise();
+  void normalise() { normalise(0, UINT64_MAX); }
   /// The first table of the chain takes the extended partition's start with it.
   void moveTable(const MbrRecord& extended, std::uint64_t newStart);
 
@@ -103,6 +103,9 @@ class MbrDiskImage {
   void fitToContent(MbrRecord& extended);
   void rebase(std::uint64_t oldBase, std::uint64_t newBase);
   void dropEmptyTables();
+  /// Moves only far tables whose sectors lie there. The place of another may be in a partition that somebody wants
+  /// back.
+  void normalise(std::uint64_t first, std::uint64_t count);
   void makeRoomBetweenTables(std::uint64_t first, std::uint64_t count);
   void dropFirstTable();
 

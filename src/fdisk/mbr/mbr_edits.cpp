@@ -299,12 +299,12 @@ void MbrDiskImage::dropEmptyTables() {
   }
 }
 
-void MbrDiskImage::normalise() {
+void MbrDiskImage::normalise(std::uint64_t first, std::uint64_t count) {
   requireEditable();
   dropEmptyTables();
   for (std::size_t index = 1; index < records_.size(); ++index) {
     const MbrRecord& table = records_[index];
-    if (table.tableClass != MbrRecord::farTable) continue;
+    if (table.tableClass != MbrRecord::farTable || table.start - first >= count) continue;
     const std::uint64_t closer = Chs::aligned(Mode::cylinderStart, firstUsed(table), disk_->geometry());
     const bool isNext = index + 1 == records_.size() || records_[index + 1].start > closer;
     const bool isInside = closer < findContainer(table).end();  // a deleted partition may reach out
@@ -316,7 +316,7 @@ void MbrDiskImage::makeRoomBetweenTables(std::uint64_t first, std::uint64_t coun
   const auto mayGiveWay = [&](const MbrRecord& record) {
     return record.tableClass != MbrRecord::ordinaryTable && overlap(first, count, record.start, 1);
   };
-  if (std::ranges::any_of(records_, mayGiveWay)) normalise();
+  if (std::ranges::any_of(records_, mayGiveWay)) normalise(first, count);
 }
 
 // Adding.
@@ -337,7 +337,7 @@ MbrRecord MbrDiskImage::insertPrimary(MbrRecord partition, int slot, const MbrRe
   const MbrRecord* extended = container();
   if (extended && extended->tableClass == MbrRecord::farTable && !mayBoot(*extended) &&
       overlap(partition.start, partition.count(), extended->start, extended->count())) {
-    normalise();
+    normalise(extended->start, 1);
   }
   requireFree(partition.start, partition.count(), old);
   requireNoContainerIn(partition.start, partition.count());
@@ -491,7 +491,8 @@ MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, 
   const Place place = exactPlace(newStart, newCount);
   // The extended partition can't reach over a primary one: it begins anew behind that, if nothing else holds it.
   const bool passesPrimary = std::ranges::any_of(records_, [&](const MbrRecord& record) {
-    return record.isData() && record.primary && record.start > start && record.start < place.first;
+    return record.isData() && record.primary && container() && record.start >= container()->end() &&
+           record.start < place.first;
   });
   const auto leavesItsTable = [&](const MbrRecord& record) {
     return !record.primary && (place.first <= record.tableSector || passesPrimary);
