@@ -9,7 +9,6 @@
 #include "engine/model/layout.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
-#include "engine/model/table_io.h"
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
 #include "engine/state/engine_state.h"
@@ -68,6 +67,7 @@ class Weighing {
     // An old table may have given it room that the next one turns out to need.
     for (FoundPartition* find : finds_) {
       find->length = std::min(find->length, nextLostVolume(disk_, find->volumeEnd()) - find->start);
+      if (find->isCertain()) find->rivals = hybridEntriesUnder(*find);
     }
     return volumes_;
   }
@@ -476,20 +476,22 @@ class Weighing {
   /// What only the hybrid MBR names, and the find would take from it. It may be encrypted: this program can't read all
   /// that Windows can.
   std::vector<SectorRange> hybridEntriesUnder(const FoundPartition& find) const {
+    const std::uint64_t end = find.volumeEnd();
     const auto isNamed = [&](const GptSlot& entry) {
-      return entry.inUse && entry.first == find.start && entry.last + 1 >= find.volumeEnd();
+      return entry.inUse && entry.first == find.start && entry.last + 1 >= end;
     };
-    if (std::ranges::any_of(oldEntries(), isNamed)) return {};
-    std::vector<SectorRange> extents = partitionsBesideLostGpt(disk_);
-    std::erase_if(extents, [&](const SectorRange& entry) {
-      const auto endsInFront = [&](std::uint64_t first, std::uint64_t end) {
-        return first == entry.first && end <= find.start;
+    std::vector<SectorRange> extents;
+    if (std::ranges::any_of(oldEntries(), isNamed)) return extents;
+    for (const auto& [start, length] : notes_.hybridPartitions) {
+      const auto endsInFront = [&, first = start](std::uint64_t volume, std::uint64_t volumeLength) {
+        return volume == first && volume + volumeLength <= find.start;
       };
-      return !contradicts(entry, find.start, find.volumeEnd()) ||
-             std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeEnd()); }) ||
-             std::ranges::any_of(volumes_, [&](auto& v) { return endsInFront(v.start, v.start + v.length); }) ||
-             isBlank(disk_, entry.first);
-    });
+      const bool isOlder =
+          std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
+          std::ranges::any_of(volumes_, [&](auto& v) { return endsInFront(v.start, v.length); });
+      const SectorRange entry(start, start + length);
+      if (!isOlder && contradicts(entry, find.start, end)) extents.push_back(entry);
+    }
     return extents;
   }
 
@@ -621,7 +623,6 @@ class Weighing {
       return set(Doubt::inOtherFind, withoutControls(entry->name));
     }
     if (!liesLikePartition(find)) return set(Doubt::unusualPlace, {});
-    find.rivals = hybridEntriesUnder(find);
     set(Doubt::none, {});
   }
 

@@ -11,6 +11,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
+#include "engine/model/table_io.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
@@ -238,6 +239,7 @@ void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
     state_.notes->examineWholeDisk(disk, hasPartitions);
     lookIntoPartitions(reach);
     lookInFrontOfPartitions();
+    lookIntoHybridPartitions();
   }
   lookBefore(region.first + reach);
   state_.notes->examineNextBoundary(disk, region.first);
@@ -275,6 +277,14 @@ void undelete_class::lookInFrontOfPartitions() {
     volume.candidates = 1u << resizer::FSType::lvm;
     if (resizer::ProbePartition(volume).ok() && volume.type == resizer::FSType::lvm)
       state_.notes->lvmVolumes.emplace(*place, volume.fileSystemSize);
+  }
+}
+
+void undelete_class::lookIntoHybridPartitions() {
+  stddisk& disk = *selectDisk(regions[region_].disk);
+  state_.notes->hybridPartitions.clear();  // a look that was stopped takes all for used
+  for (const auto& [first, end] : partitionsBesideLostGpt(disk)) {
+    if (!isBlank(disk, first)) state_.notes->hybridPartitions.emplace(first, end - first);
   }
 }
 

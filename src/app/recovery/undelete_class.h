@@ -72,6 +72,7 @@ class undelete_class {
   void lookAtEnds(Fdisk::SimpleDisk& disk);
   void lookIntoPartitions(std::uint64_t reach);
   void lookInFrontOfPartitions();
+  void lookIntoHybridPartitions();
   void weigh(std::uint64_t disk);
   void finish();
 

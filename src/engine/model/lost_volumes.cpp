@@ -73,7 +73,8 @@ std::vector<SectorRange> partitionsBesideLostGpt(const stddisk& disk) {
     const MbrEntry& raw = entry.raw;
     const std::uint64_t first = raw.start.value(), count = raw.count.value();
     const bool isPartition = raw.type != 0 && raw.type != MbrEntry::protectiveType && !raw.isLink();
-    if (isPartition && first != 0 && count != 0) partitions.emplace_back(first, first + count);
+    if (isPartition && first != 0 && first <= disk.lastSector() && count != 0)
+      partitions.emplace_back(first, first + count);
   }
   return partitions;
 }

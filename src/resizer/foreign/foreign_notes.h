@@ -74,6 +74,8 @@ class ForeignNotes {
   std::map<std::uint64_t, std::uint64_t> extVolumes;
   /// The same of those of LVM that begin in front of all that the table has room for.
   std::map<std::uint64_t, std::uint64_t> lvmVolumes;
+  /// The same of what a hybrid MBR names beside a GPT that was lost, if anything lies at its start.
+  std::map<std::uint64_t, std::uint64_t> hybridPartitions;
 
  private:
   std::set<std::uint64_t> examined_, boundaries_;

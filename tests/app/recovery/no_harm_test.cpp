@@ -7,6 +7,7 @@
 #include "app/recovery/doubts.h"
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
+#include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "engine/model/model.h"
 #include "engine/model/stddisk.h"
@@ -1031,6 +1032,11 @@ TEST(GptCopies, CountWhereAHybridMbrHasNotFollowedEachChange) {
   }
 }
 
+/// The head of a partition that shows nothing of what it holds.
+Step encrypted(std::uint64_t firstMiB) {
+  return shell("head -c 1M /dev/urandom | dd of=$disk bs=1M conv=notrunc seek=" + std::to_string(firstMiB));
+}
+
 /// Either may be the older one, and an encrypted partition hardly tells.
 TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
   const Step imageOfSmallerDisk = guestDisk(0, 64 * MiB,
@@ -1087,7 +1093,7 @@ TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
   };
   const Step encryptedBehindIt = [](DiskImage& disk) {
     build(disk, {at(31, 60, ntfs), table("label: gpt\\n1M,20M\\n31M,30M\\n61M,30M"), shell("sgdisk -h 2:3 $disk"),
-                 deleted("2 3"), shell("head -c 1M /dev/urandom | dd of=$disk bs=1M seek=61 conv=notrunc")});
+                 deleted("2 3"), encrypted(61)});
   };
   const Step activeAndEmpty = [](DiskImage& disk) {
     build(disk, {at(31, 60, ext4), table("label: gpt\\n1M,20M\\n61M,60M"), shell("sgdisk -h 2 $disk"), deleted("2"),
@@ -1289,6 +1295,19 @@ TEST(DamagedPlaces, DontProveThatAMirrorIsGone) {
     setenv("SALVADEX_FAULTS", "", 1);
     EXPECT_EQ(describe(search), *fault ? "0+40(in Linux RAID) Linux RAID:0+200" : "0+40") << fault;
   }
+}
+
+TEST(DamagedPlaces, HoldTheSearchUpOnceForAllFinds) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n31M,100M"), shell("sgdisk -h 1 $disk"), encrypted(31), zeroed(1, 33),
+               zeroed(diskSectors - 33, 33)});
+  for (const std::uint64_t first : {41, 51, 61, 71, 81}) at(first, 10, ext4)(disk);
+  setenv("SALVADEX_FAULTS", "read at 63488 takes 1", 1);
+  const std::uint64_t start = Common::steadyTimeMillis();
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_LT(Common::steadyTimeMillis() - start, 15000u);
+  setenv("SALVADEX_FAULTS", "", 1);
+  EXPECT_FALSE(queueChosenPartitions(search.finds));
 }
 
 TEST(WornOutDisks, AreNamedWhenTheyKeepNothing) {
