@@ -476,7 +476,7 @@ class Weighing {
   /// What only the hybrid MBR names, and the find would take from it. It may be encrypted: this program can't read all
   /// that Windows can.
   std::vector<SectorRange> hybridEntriesUnder(const FoundPartition& find) const {
-    const std::uint64_t end = find.volumeEnd();
+    const std::uint64_t end = find.start + find.length;
     const auto isNamed = [&](const GptSlot& entry) {
       return entry.inUse && entry.first == find.start && entry.last + 1 >= end;
     };
@@ -486,9 +486,10 @@ class Weighing {
       const auto endsInFront = [&, first = start](std::uint64_t volume, std::uint64_t volumeLength) {
         return volume == first && volume + volumeLength <= find.start;
       };
+      // One that tells no length was only taken to end where the find begins.
       const bool isOlder =
           std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
-          std::ranges::any_of(volumes_, [&](auto& v) { return endsInFront(v.start, v.length); });
+          std::ranges::any_of(volumes_, [&](auto& v) { return v.tellsLength && endsInFront(v.start, v.length); });
       const SectorRange entry(start, start + length);
       if (!isOlder && contradicts(entry, find.start, end)) extents.push_back(entry);
     }

@@ -1051,7 +1051,18 @@ TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
                {{at(31, 60, ext4), table("label: gpt\\n1M,20M\\n41M,40M"), shell("sgdisk -h 1:2 $disk"),
                  at(1, 20, ext4), bitLocker(41 * MiB, 40 * MiB), zeroed(1, 33), zeroed(diskSectors - 33, 33)},
                 "gpt 1:1+20 2:31+60 beside 1+20",
-                "gpt 1:1+20 beside 1+20 41+40"}};
+                "gpt 1:1+20 beside 1+20 41+40"},
+               // LUKS tells no length.
+               {{at(31, 20, ext4), table("label: gpt\\n1M,20M\\n21M,40M\\n61M,20M"), shell("sgdisk -h 1:2:3 $disk"),
+                 at(1, 20, ext4), at(21, 40, luks), at(61, 20, ext4), zeroed(1, 33), zeroed(diskSectors - 33, 33)},
+                "gpt 1:1+20 2:31+20 3:61+20 beside 1+20 21+10 61+20",
+                "gpt 1:1+20 2:61+20 beside 1+20 21+40 61+20"},
+               // An older table makes the find longer than its volume.
+               {{table("label: dos\\n30M,60M,5\\n31M,50M"), table("label: gpt\\n1M,20M\\n31M,20M\\n61M,20M"),
+                 shell("sgdisk -h 1:2:3 $disk"), at(1, 20, ext4), at(31, 20, ext4), encrypted(61), zeroed(1, 33),
+                 zeroed(diskSectors - 33, 33)},
+                "gpt 1:1+20 2:31+50 beside 1+20 31+50",
+                "gpt 1:1+20 beside 1+20 31+20 61+20"}};
   for (const auto& given : cases) {
     for (const bool isWanted : {true, false}) {
       DiskImage disk(diskSectors);
