@@ -23,6 +23,9 @@ constexpr std::uint64_t idOfA = 220, idOfB = 222, idOfC = 224, idOfD = 226;
 constexpr char primaries[] = "label: dos\n8192,4096,7,*\n20480,4096,da\n";
 constexpr char logicals[] = "label: dos\n2048,4096,83\n8192,57344,5\n10240,4096,83\n22528,4096,82\n40960,4096,83\n";
 constexpr char shorter[] = "label: dos\n2048,4096,83\n8192,57344,5\n10240,2048,83\n22528,4096,82\n";
+// Their tables lie right in front of them.
+constexpr char narrow[] = "label: dos\n2048,4096,83\n8191,57345,5\n8256,2048,83\n15360,4096,83\n20480,4096,83\n";
+constexpr char outOfOrder[] = "label: dos\n2048,4096,83\n8192,57344,5\n10240,4096,83\n40960,4096,83\n22528,4096,83\n";
 constexpr char named[] =
     "label: gpt\nstart=8192,size=4096,name=system,attrs=\"RequiredPartition,LegacyBIOSBootable,GUID:60\",type=U\n"
     "start=20480,size=4096,attrs=LegacyBIOSBootable\n";
@@ -212,6 +215,12 @@ INSTANTIATE_TEST_SUITE_P(
         Move{"out of the MBR over a shorter one", shorter,
              moved(idOfA, {{Do::setOperationArea, idOfB}, {Do::setLength, 4224}}),
              "5:10240,4096=A 6:22528,4096=C | 1:2048,8192=Z", false, 'B'},
+        Move{"over another, past the one between", narrow,
+             moved(idOfD, {{Do::setAlignmentSectors, 1}, {Do::setOperationArea, idOfB}, {Do::setLength, 4096}}),
+             "1:2048,4096=A 5:8256,4096=D 6:15360,4096=C | 1:2048,8192=Z", false, 'B'},
+        Move{"out of the MBR into a chain that isn't in disk order", outOfOrder,
+             moved(idOfA, {{Do::setOperationArea, idOfC}}),
+             "5:10240,4096=B 6:22528,4096=D 7:40960,4096=A | 1:2048,8192=Z", false, 'C'},
         Move{"over the table of the next one alone", logicals,
              moved(idOfC, {{Do::setOperationArea, idOfD}, {Do::setStart, 35712}, {Do::setLength, 4224}}),
              "1:2048,4096=A 5:10240,4096=B 6:35840,4096=C | 1:2048,8192=Z", false, 'D'},

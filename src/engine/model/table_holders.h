@@ -67,6 +67,8 @@ class MbrTableHolder : public holder {
   void writeChangedOnesLast();
   /// Of the disk, to be written with sector 0 once. Without it a signature that isn't 0 stays.
   std::optional<std::uint32_t> newSignature;
+  /// Fails for a hidden type that the table can't note.
+  [[nodiscard]] Common::Error putEntries(Fdisk::Format::MbrSector& sector) const;
   /// Writes this table's sector. All other bytes stay.
   [[nodiscard]] Common::Error write();
   /// Tables of logical partitions have to be there already.
@@ -75,9 +77,6 @@ class MbrTableHolder : public holder {
   [[nodiscard]] Common::Error destroyStructure() override;
 
  private:
-  /// Fails for a hidden type that the table can't note.
-  [[nodiscard]] Common::Error putEntries(Fdisk::Format::MbrSector& sector) const;
-
   std::array<Entry, 4> entries_;
 };
 

@@ -9,6 +9,7 @@
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
 #include "fdisk/kept_write.h"
+#include "fdisk/mbr/write_plan.h"
 #include "fdisk/table_errors.h"
 
 using Common::Error;
@@ -316,6 +317,67 @@ Error GptTableHolder::takeOverTable(const holder& source, const TableIdentity& i
   return error.ok() ? disk->getMbrTableHolder(0)->takeOverTable(source, identity) : error;
 }
 
+/// Those of an MBR with one extended partition. Nothing where that can't be read to its end.
+static std::optional<Fdisk::Mbr::Tables> readWholeChain(Medium& medium) {
+  Fdisk::Mbr::Tables tables;
+  if (readTable(medium, 0, tables[0]).failed() || !tables[0].isSigned()) return std::nullopt;
+  if (std::ranges::count_if(tables[0].entries, &MbrEntry::isLink) != 1) return std::nullopt;
+  const MbrEntry extended = Fdisk::Mbr::extendedEntry(tables);
+  const auto chain = Fdisk::Format::readExtendedTables(medium, extended.start.value(), extended.count.value());
+  if (chain.empty() || chain.back().linkSlot() < chain.back().table.entries.size()) return std::nullopt;
+  for (const Fdisk::Format::ExtendedTable& each : chain) tables.emplace(each.sector, each.table);
+  return tables;
+}
+
+/// A new table may get the sector of one that still leads to other partitions. Then the disk is brought to the new
+/// tables in steps that show the old partitions or the new ones, if there are any such steps.
+static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*>& tables) {
+  const auto isNew = [](const MbrTableHolder* table) {
+    return table->unwritten == MbrTableHolder::Unwritten::newTable;
+  };
+  if (disk.getLayout(0).state.origin == TableOrigin::planned || std::ranges::none_of(tables, isNew)) return {};
+  Medium medium(disk);
+  const std::optional<Fdisk::Mbr::Tables> old = readWholeChain(medium);
+  const auto isInUse = [&](const MbrTableHolder* table) { return isNew(table) && old->contains(table->first); };
+  if (!old || std::ranges::none_of(tables, isInUse)) return {};
+
+  Fdisk::Mbr::Tables wanted;
+  for (const MbrTableHolder* table : tables) {
+    MbrSector& sector = wanted[table->first];
+    if (readTable(medium, table->first, sector).failed() || !sector.isSigned()) sector = {};
+    if (Error error = table->putEntries(sector); error.failed()) return error;
+  }
+  const std::optional<Fdisk::Mbr::WritePlan> plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry());
+  if (!plan) return {};
+  Fdisk::Mbr::Tables borrowed;
+  for (const Fdisk::Format::ExtendedTable& step : *plan) {
+    if (wanted.contains(step.sector)) continue;
+    const auto isThere = [&](const LostVolume& volume) { return volume.holds(step.sector); };
+    if (std::ranges::any_of(disk.lostVolumes, isThere)) return {};
+    if (readTable(medium, step.sector, borrowed[step.sector]).failed()) return {};
+  }
+
+  const auto write = [&](std::uint64_t first, const MbrSector& table) {
+    const auto replace = [&](MbrSector& sector) {
+      sector = table;
+      return Error();
+    };
+    return first == 0 ? Fdisk::Format::changeMbr(medium, replace)
+                      : Fdisk::Format::changeExtendedTable(medium, first, replace);
+  };
+  Error error;
+  for (const Fdisk::Format::ExtendedTable& step : *plan) {
+    if (error.ok()) error = write(step.sector, step.table);
+  }
+  const std::optional<Fdisk::Mbr::Tables> now = readWholeChain(medium);
+  for (const auto& [sector, bytes] : borrowed) {
+    if (!now || now->contains(sector)) continue;
+    const Error notGivenBack = write(sector, bytes);
+    if (error.ok()) error = notGivenBack;
+  }
+  return error;
+}
+
 // New tables come first, for nothing leads to them yet. Then sector 0: an extended partition grows before its tables
 // lead into the new part. With the power gone in between, every table is as it was or as it is to be.
 static Error writeMbrTables(MbrTableHolder& root) {
@@ -327,6 +389,7 @@ static Error writeMbrTables(MbrTableHolder& root) {
     }
   };
   collect(root);
+  if (Error error = replaceTablesInUse(*root.disk, tables); error.failed()) return error;
   std::stable_partition(tables.begin(), tables.end(),
                         [](const MbrTableHolder* table) { return !table->isWrittenLast; });
   for (MbrTableHolder* table : tables) table->isWrittenLast = false;
