@@ -81,7 +81,8 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
 }
 
 TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
-  constexpr std::uint64_t lastPrimary = 26624, lost = 61440;  // the lost one ends where a GPT has its second copy
+  constexpr std::uint64_t lastPrimary = 26624, lost = 57344;
+  constexpr std::uint64_t lostAtEnd = 61440;  // where a GPT has its second copy
   const struct {
     const char* what;
     std::vector<Commands> steps;  // between the first four and two more
@@ -92,18 +93,36 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
        6},
       {"a slot that a logical one has there", {{{Do::selectHolderAtSector, 2048}, {Do::moveEntry, 3}}}, 6},
       {"one that no GPT has room for",
-       {{{Do::createPartition, 0}, {Do::setPlacementMode, 1}, {Do::setStart, lost}},
-        {{Do::selectHolderAtSector, lost}, {Do::deletePartition, 0}}},
+       {{{Do::createPartition, 0}, {Do::setPlacementMode, 1}, {Do::setStart, lostAtEnd}},
+        {{Do::selectHolderAtSector, lostAtEnd}, {Do::deletePartition, 0}}},
        5},
       {"a type that no GPT hides",
        {{{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::setStart, 51200}, {Do::setHidden, Mbr::Hidden}},
         {{Do::selectHolderAtSector, 51200}, {Do::deletePartition, 0}}},
        5},
+      {"a lost one in a slot that isn't its first free one there",
+       {{{Do::selectHolderAtSector, 10368}, {Do::deletePartition, 0}},
+        {{Do::selectHolderAtSector, 18560}, {Do::deletePartition, 0}},
+        {{Do::selectHolderAtSector, lastPrimary}, {Do::deletePartition, 0}},
+        {{Do::createPartition, 0},
+         {Do::setPlacementMode, 1},
+         {Do::setPrimary, 1},
+         {Do::moveEntry, 2},
+         {Do::setStart, lost}}},
+       4},
+      {"such a slot for one that changes",
+       {{{Do::selectHolderAtSector, 18560}, {Do::deletePartition, 0}},
+        {{Do::selectHolderAtSector, lastPrimary},
+         {Do::changePartitionKeepType, 0},
+         {Do::setFileSystem, 0},
+         {Do::moveEntry, 2}}},
+       5},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(example.what);
     DiskImage disk(65536), other(2048);
-    disk.put(makeVolume("mkswap", 4096 * 512), lost);
+    disk.put(makeVolume("mkswap", 2048 * 512), lost);
+    disk.put(makeVolume("mkswap", 4096 * 512), lostAtEnd);
     const Recovery recovery(disk.path() + ":" + other.path());
     const auto make = [](std::uint64_t start, bool isPrimary) {
       queueStep({{Do::createPartition, 0},

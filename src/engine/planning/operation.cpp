@@ -198,6 +198,8 @@ Error applyWishes(EngineState& state, const PartitionOperation& said) {
   holder& partition = *state.currentHolder.get();
   const bool hasLetterWish = said.letter.letter || said.letter.isGiven;
   if (hasLetterWish && !state.directMode) planFor(state, partition).wishes.letter = said.letter;
+  // It has the slot in this table already, and is to have it in a GPT that the disk may get instead.
+  if (said.slot == partition.entryIndex) std::ignore = partition.moveEntry(*said.slot, false);
   for (CommandCall& command : commandsFor(said, partition)) {
     state.lastError = {};
     runCommand(state, command);
