@@ -117,6 +117,10 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
          {Do::setFileSystem, 0},
          {Do::moveEntry, 2}}},
        5},
+      {"two that were made active, each in its table",
+       {{{Do::selectHolderAtSector, 10368}, {Do::makeActive, 0}},
+        {{Do::selectHolderAtSector, 2048}, {Do::makeActive, 0}}},
+       6},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(example.what);
@@ -138,9 +142,11 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
     }
     for (const std::uint64_t start : {34816, 43008}) make(start, true);
     Recovery::summary();
+    const std::vector<std::string> shown = listEntries();
     const std::vector<Planned> planned = listModel();
     EXPECT_THAT(planned, testing::SizeIs(example.made));
     EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listEntries(), shown);
     EXPECT_THAT(listDataPartitions(disk), testing::UnorderedElementsAreArray(planned.begin(), planned.end()));
   }
 }

@@ -250,7 +250,8 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   old.gpt() ? takeAll(*old.gpt(), partitions) : takeAll(*old.mbrTable, partitions);
   TablePartitionHolder* active = nullptr;
   for (auto& [partition, mbrType, gptType] : partitions) {
-    const bool wasActive = partition->isActive();
+    const auto& own = static_cast<const BasePartitionHolder&>(*partition);
+    const bool wasActive = old.gpt() ? own.isActive() : own.isActiveInNewGpt;
     const auto hiddenValue = static_cast<std::uint8_t>(partition->getEntryValue());
     const Place place = {partition->first, partition->first, partition->count};
     CreateRequest request;
@@ -258,7 +259,7 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
     request.value102 = static_cast<std::uint8_t>(partition->entryIndex);
     Error reason;
     GptTableHolder* gpt = layout.gpt();
-    const std::optional<std::size_t> slot = static_cast<const BasePartitionHolder&>(*partition).slotInNewGpt;
+    const std::optional<std::size_t> slot = own.slotInNewGpt;
     auto* moved = static_cast<TablePartitionHolder*>(
         gpt ? putIntoGpt(*gpt, place, gptType, std::move(partition), reason, slot)
             : putIntoMbr(*layout.mbrTable, place, request, mbrType, std::move(partition), reason));

@@ -20,6 +20,7 @@ BasePartitionHolder::BasePartitionHolder(stddisk* onDisk, std::uint64_t firstSec
 BasePartitionHolder::BasePartitionHolder(const BasePartitionHolder& other)
     : holder(&other),
       slotInNewGpt(other.slotInNewGpt),
+      isActiveInNewGpt(other.isActiveInNewGpt),
       extents_(other.extents_),
       live_(other.live_),
       letters_(other.letters_),

@@ -60,6 +60,7 @@ class BasePartitionHolder : public holder {
 
   /// Of a partition that is planned on a disk without a table: its slot if that is to be a new GPT.
   std::optional<std::size_t> slotInNewGpt;
+  bool isActiveInNewGpt = false;  // only the last one that was made so, while an MBR has one in each of its tables
 
  protected:
   void setExtent(std::uint64_t firstSector, std::uint64_t sectorCount);
@@ -118,6 +119,9 @@ class TablePartitionHolder : public BasePartitionHolder {
   void takeIdentity(const GptIdentity& identity);
   /// Gives the entry another place. A logical partition stays behind its table and within the extended one.
   [[nodiscard]] Common::Error relocate(std::uint64_t newFirst, std::uint64_t newCount, bool direct);
+
+  /// For a disk without a table, if that becomes a GPT.
+  void planActiveInNewGpt();
 
   // In the entry alone, for a table that isn't put together yet.
   void markActive();

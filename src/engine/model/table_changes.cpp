@@ -4,6 +4,7 @@
 #include "common/error_codes.h"
 #include "common/trace.h"
 #include "engine/model/computer.h"
+#include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
@@ -64,7 +65,14 @@ Error BasePartitionHolder::removeSelf(std::uint32_t flags, RemovedHolderRecord* 
 
 // Changing.
 
+void TablePartitionHolder::planActiveInNewGpt() {
+  for (HolderEnumerator walk(*disk, walkOnly); walk.next();) {
+    if (auto* each = dynamic_cast<BasePartitionHolder*>(walk.current())) each->isActiveInNewGpt = each == this;
+  }
+}
+
 void TablePartitionHolder::markActive() {
+  planActiveInNewGpt();
   if (MbrTableHolder* table = mbrOf(*this)) {
     for (MbrTableHolder::Entry& entry : table->getEntries()) entry.raw.status = 0;
     table->getEntries()[entryIndex].raw.status = 0x80;

@@ -74,6 +74,7 @@ static Error changeEntry(TablePartitionHolder& partition, const PartitionPlan& p
   const Common::Guid gptType = plan.gptType.isZero() ? mbrTypeToGptTypeGuid(place.mbrType) : plan.gptType;
   // What its entry says already is to hold in a GPT that the disk may get instead, too.
   if (plan.slot == partition.entryIndex) std::ignore = partition.moveEntry(*plan.slot, false);
+  if (plan.isActive) partition.planActiveInNewGpt();
   const bool moves = partition.first != place.start;
   if (!hasChanged && !moves && partition.count == place.length && isAsPlanned(partition, plan, gptType)) return {};
 
