@@ -98,6 +98,7 @@ static void setPartitionTypeByte(EngineState& state, CommandCall& call) {
   changeEntry(
       state, call.code, ChangeNeeds::lockedVolume,
       [&](holder& partition, bool direct) { return partition.setHiddenValue(value, direct); }, true);
+  if (const holder* partition = currentPartition(state)) ruleOutGptIfHidden(*partition);
 }
 
 static void setPartitionEntrySlot(EngineState& state, CommandCall& call) {
@@ -118,6 +119,7 @@ static void setType(EngineState& state, const Common::Guid& gptType, std::uint8_
             chooseMbrPartitionType(&gptType, mbrType, known ? *known : PartitionParameters(), partition.count);
         const Common::Guid guid = isUsableGptTypeGuid(gptType) ? gptType : mbrTypeToGptTypeGuid(type);
         if (!direct) static_cast<EntryType&>(planFor(state, partition).wishes) = {mbrType, gptType};
+        ruleOutGptIfHidden(partition);  // it would be shown there with the new type, too
         Error error = partition.setPartitionType(guid, type, direct);
         return error.ok() ? state.fixLbaPartitionTypes(disk) : error;
       },

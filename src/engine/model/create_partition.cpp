@@ -187,11 +187,7 @@ bool losesOldEntries(const stddisk& disk, const Place& added) {
 
 /// Whether that kind of table could have the places, and all partitions of the disk, as primary ones.
 bool holds(std::uint32_t style, stddisk& disk, std::vector<Place> places) {
-  for (const holder* partition : partitionsOf(disk)) {
-    places.push_back({partition->first, 0, partition->count});
-    const std::uint8_t mbrType = partition->getTypeByte();
-    if (style == layoutGpt && partition->getEntryValue() && !Fdisk::Mbr::isWindowsDataType(mbrType)) return false;
-  }
+  for (const holder* partition : partitionsOf(disk)) places.push_back({partition->first, 0, partition->count});
   const DiskLayout empty = makeLayout(style, disk);
   if (empty.state.style != style) return false;
   const GptTableHolder* gpt = empty.gpt();
@@ -201,9 +197,15 @@ bool holds(std::uint32_t style, stddisk& disk, std::vector<Place> places) {
   });
 }
 
+/// Whether a GPT would show the partition.
+bool needsMbrToHide(const holder* partition) {
+  return partition->getEntryValue() && !Fdisk::Mbr::isWindowsDataType(partition->getTypeByte());
+}
+
 /// Whether a disk without a table can get that kind for all that is queued and the new partition.
 bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
   if (disk.getLayout(0).state.ruledOut & style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
+  if (style == layoutGpt && std::ranges::any_of(partitionsOf(disk), needsMbrToHide)) return false;
   return holds(style, disk, {added});
 }
 
@@ -293,6 +295,11 @@ void ruleOutTables(stddisk& disk) {
   for (const std::uint32_t style : {layoutMbr, layoutGpt}) {
     if (style != state.style && !holds(style, disk, {})) state.ruledOut |= style;
   }
+}
+
+void ruleOutGptIfHidden(const holder& partition) {
+  LayoutState& state = partition.getDisk()->getLayout(0).state;
+  if (state.style == layoutMbr && needsMbrToHide(&partition)) state.ruledOut |= layoutGpt;
 }
 
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {

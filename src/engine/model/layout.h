@@ -68,6 +68,9 @@ bool isFreeInNewGpt(stddisk& disk, std::size_t slot);
 /// Rules out the kinds of table that a disk without one can't get for what is queued now, nor once that is deleted or
 /// moved: the commit makes the table first.
 void ruleOutTables(stddisk& disk);
+/// The same for a GPT if it couldn't hide the partition as it was asked to. A copy that takes after its source is just
+/// shown there.
+void ruleOutGptIfHidden(const holder& partition);
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
 /// its length too if that isn't shorter. Null without one.
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);

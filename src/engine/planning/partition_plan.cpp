@@ -209,6 +209,7 @@ holder* placeOperation(const PartitionPlan& plan, bool direct, Error& reason) {
   // What fills a disk without a table has no entry, and stays the same partition whatever it holds.
   holder* whole = disk.hasPartitionTable() ? nullptr : findPartition(plan.replaced ? plan.replaced : plan.partition);
   holder* placed = whole && whole->getDisk() == &disk ? whole : placeInTable(disk, plan, goneHere, direct, reason);
+  if (placed && plan.needsHiding) ruleOutGptIfHidden(*placed);
   const std::uint32_t flags = direct ? removeWritesTable | removeDeletesVolume : 0;
   for (holder* partition : goneElsewhere) {
     if (!placed || reason.failed()) return nullptr;
