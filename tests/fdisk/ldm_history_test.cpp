@@ -1701,6 +1701,38 @@ TEST_F(GroupWithAPast, ReadsNoOldColumnsAfterTheReactivationOfAnotherVolumeOfARe
   EXPECT_TRUE(isThere(spanned));
 }
 
+TEST_F(GroupWithAPast, GivesUpNoWholeRaid5OfRestoredDisksForAnotherVolume) {
+  makeGroup(3);
+  const Volume spanned = make(LdmVolType::Spanned, 200, {2, 3}), raid5 = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  for (const std::uint32_t id : {2, 3}) disks.image(id).forgetWrites();
+  store(1);
+  for (const std::uint32_t id : {2, 3}) disks.image(id).cutAfter(0);
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(ReactivateVolume(group, spanned.rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  disks.take(1);
+  EXPECT_TRUE(isThere(raid5));
+}
+
+TEST_F(GroupWithAPast, ReadsNoOldHalfThatWasMadeAnewSinceItsDiskWasSaved) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const RecordGuid guid = guidOf(mirror);
+  const std::vector<std::byte> old = firstSectorOf(guid);
+  keepOnly({1, 2});
+  disks.image(2).forgetWrites();
+  store(1);
+  giveUpHalf(mirror, 2);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(2)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  writeHalf(mirror, 1);
+  disks.image(2).cutAfter(0);
+  keepOnly({2, 3});
+  store(3);
+  keepOnly({1, 2, 3});
+  EXPECT_NE(firstSectorOf(guid), old);
+}
+
 TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

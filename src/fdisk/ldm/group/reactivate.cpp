@@ -145,8 +145,9 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
-    if (!isRedundant) takeAsItIs(changed, volumeRid);
-    Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
+    Common::Error error = isRedundant ? Common::Error() : takeAsItIs(changed, volumeRid);
+    if (error.failed()) return error;
+    error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
     if (error.failed()) return error;
     reactivateDisksThatContest(changed, volumeRid);
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);

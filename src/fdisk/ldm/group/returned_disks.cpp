@@ -371,7 +371,7 @@ static void noteContestedPieces(const LdmDiskGroup& group, const Database& datab
       const auto& now = *piece->as<SubdiskFields>();
       return std::ranges::any_of(pieces, [&](const Vblk* each) {
         const auto& then = *each->as<SubdiskFields>();
-        const bool isSame = each->rid == piece->rid || lastChangeOf(piece) <= store;
+        const bool isSame = each->rid == piece->rid || (then.PlexRID == now.PlexRID && lastChangeOf(piece) <= store);
         return isSame && written.contains(each->rid) && then.DiskRID == now.DiskRID && then.Start == now.Start;
       });
     };
@@ -603,7 +603,7 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   }
 }
 
-void takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid) {
+Common::Error takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid) {
   const LdmDiskGroup before = group;
   const Vblk& taken = *before.records.findRecordByRid(volumeRid);
   const auto isOfOtherTime = [&](const LdmDisk& disk) {
@@ -612,15 +612,25 @@ void takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid) {
   for (const Vblk& volume : before.records) {
     if (volume.kind() != VblkKind::Volume || !hasParity(before.volumeTypeOf(volume))) continue;
     const std::set<std::uint64_t> current = before.currentPieces(volume);
+    std::set<std::uint64_t> oldColumns;
     for (const Vblk* piece : piecesOf(before.records, volume)) {
-      const LdmDisk* disk = before.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      const auto& subdisk = *piece->as<SubdiskFields>();
+      const LdmDisk* disk = before.findDiskByRid(subdisk.DiskRID);
       const bool isOlder = disk && isOfOtherTime(*disk) && !disk->past.mayBeNewest;
-      if (isOlder && !current.empty() && !current.contains(piece->rid)) markAsOld(group, volume, *piece);
+      if (!isOlder || current.empty() || current.contains(piece->rid)) continue;
+      markAsOld(group, volume, *piece);
+      oldColumns.insert(subdisk.PlexIdx);
+    }
+    const std::uint64_t columns = before.records.childrenOf(volume).front()->as<PlexFields>()->NumCol;
+    if (!oldColumns.empty() && oldColumns.size() + 1 >= columns) {
+      return ldmError(ErrorCode::ldmDiskStalled,
+                      "Its disks have a whole RAID-5 volume of another time, which would be lost");
     }
   }
   for (LdmDisk& disk : group.disks) {
     if (isOfOtherTime(disk)) disk.past.isOfOtherTime = false;
   }
+  return {};
 }
 
 void noteMembers(LdmDiskGroup& group) {

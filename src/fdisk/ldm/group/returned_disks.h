@@ -30,8 +30,8 @@ void takeDisksBack(LdmDiskGroup& group);
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
 
 /// A volume without redundancy that may be put together of old and new pieces. The columns that its disks have of
-/// RAID-5 volumes stay old where others are newer.
-void takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid);
+/// RAID-5 volumes stay old where others are newer. Fails where they are all that such a volume needs.
+Common::Error takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid);
 
 /// Before a store: gives the records of its disks the number of the store, by which each can tell later whether it was
 /// only away. What disks that it doesn't reach have of mirrors and RAID-5 volumes is marked as old, where the others
