@@ -306,7 +306,8 @@ void MbrDiskImage::normalise(std::uint64_t first, std::uint64_t count) {
     const MbrRecord& table = records_[index];
     if (table.tableClass != MbrRecord::farTable || table.start - first >= count) continue;
     const std::uint64_t closer = Chs::aligned(Mode::cylinderStart, firstUsed(table), disk_->geometry());
-    const bool isNext = index + 1 == records_.size() || records_[index + 1].start > closer;
+    const auto next = std::find_if(records_.begin() + index + 1, records_.end(), std::mem_fn(&MbrRecord::isExtended));
+    const bool isNext = next == records_.end() || next->start > closer;
     const bool isInside = closer < findContainer(table).end();  // a deleted partition may reach out
     if (closer > table.start && isNext && isInside && isFree(closer, 1)) moveTable(table, closer);
   }
@@ -490,9 +491,11 @@ MbrRecord MbrDiskImage::setPrimary(std::uint64_t start, bool primary) {
 MbrRecord MbrDiskImage::moveResize(std::uint64_t start, std::uint64_t newStart, std::uint64_t newCount) {
   const Place place = exactPlace(newStart, newCount);
   // The extended partition can't reach over a primary one: it begins anew behind that, if nothing else holds it.
+  const auto isLogical = [](const MbrRecord& record) { return record.isData() && !record.primary; };
+  const bool isAlone = std::ranges::count_if(records_, isLogical) == 1;
   const bool passesPrimary = std::ranges::any_of(records_, [&](const MbrRecord& record) {
-    return record.isData() && record.primary && container() && record.start >= container()->end() &&
-           record.start < place.first;
+    const bool isPassed = record.isData() && record.primary && record.start > start && record.start < place.first;
+    return isPassed && (isAlone || (container() && record.start >= container()->end()));
   });
   const auto leavesItsTable = [&](const MbrRecord& record) {
     return !record.primary && (place.first <= record.tableSector || passesPrimary);
