@@ -501,7 +501,7 @@ class Weighing {
   /// doesn't speak against may be right, and so may the copy.
   std::vector<SectorRange> contestedEntriesUnder(const FoundPartition& find) const {
     if (!disk_.getLayout(layoutAsRead).state.isAssumedGpt || !liesLikePartition(find)) return {};
-    const std::vector<SectorRange> hybrid = partitionsBesideLostGpt(disk_);
+    const std::vector<SectorRange> hybrid = partitionsBesideGpt(disk_);
     const auto isContradicted = [&](std::uint64_t first, std::uint64_t end) {
       return std::ranges::any_of(hybrid, [&](const SectorRange& entry) { return contradicts(entry, first, end); });
     };

@@ -52,8 +52,8 @@ struct FoundPartition {
   bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
-  /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place. That goes from the table
-  /// when the find comes back, and nothing but the user's word tells which is right.
+  /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place. That is lost when
+  /// the find comes back, and nothing but the user's word tells which is right.
   std::vector<std::pair<std::uint64_t, std::uint64_t>> rivals;
   std::optional<resizer::FileBirths> fileBirths;
   std::uint64_t birth = 0;         // of its volume, in seconds since 1970; 0: it tells none

@@ -211,7 +211,7 @@ std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {
   const auto holds = [&](auto&& test) {
     return std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) { return slot.inUse && test(slot); });
   };
-  std::vector<SectorRange> places = partitionsBesideLostGpt(*disk);
+  std::vector<SectorRange> places = partitionsBesideGpt(*disk);
   std::erase_if(places, [&](const SectorRange& place) {
     const auto isOver = [&](const GptSlot& slot) { return slot.first < place.second && slot.last >= place.first; };
     const auto isSame = [&](const GptSlot& slot) { return slot.first == place.first; };

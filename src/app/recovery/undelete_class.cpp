@@ -283,7 +283,7 @@ void undelete_class::lookInFrontOfPartitions() {
 void undelete_class::lookIntoHybridPartitions() {
   stddisk& disk = *selectDisk(regions[region_].disk);
   state_.notes->hybridPartitions.clear();  // a look that was stopped takes all for used
-  for (const auto& [first, end] : partitionsBesideLostGpt(disk)) {
+  for (const auto& [first, end] : partitionsBesideGpt(disk)) {
     if (!isBlank(disk, first)) state_.notes->hybridPartitions.emplace(first, end - first);
   }
 }

@@ -64,16 +64,21 @@ bool isDoubted(const stddisk& disk, std::uint64_t start) {
 
 // A GPT on a disk without a table.
 
-std::vector<SectorRange> partitionsBesideLostGpt(const stddisk& disk) {
+std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk) {
   using Fdisk::Format::MbrEntry;
   const DiskLayout& asRead = disk.getLayout(2);
+  const bool isLost = asRead.state.origin == TableOrigin::planned;
   std::vector<SectorRange> partitions;
-  if (!asRead.state.namesGpt || !asRead.gpt() || asRead.state.origin != TableOrigin::planned) return partitions;
+  if (!asRead.gpt() || (isLost && !asRead.state.namesGpt)) return partitions;
   for (const MbrTableHolder::Entry& entry : asRead.mbrTable->getEntries()) {
     const MbrEntry& raw = entry.raw;
     const std::uint64_t first = raw.start.value(), count = raw.count.value();
+    const auto isOver = [&](const GptSlot& slot) {
+      return slot.inUse && slot.first < first + count && slot.last >= first;
+    };
     const bool isPartition = raw.type != 0 && raw.type != MbrEntry::protectiveType && !raw.isLink();
-    if (isPartition && first != 0 && first <= disk.lastSector() && count != 0)
+    if (!isPartition || first == 0 || first > disk.lastSector() || count == 0) continue;
+    if (isLost || std::ranges::none_of(asRead.gpt()->table->slots, isOver))
       partitions.emplace_back(first, first + count);
   }
   return partitions;

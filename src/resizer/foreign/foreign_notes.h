@@ -74,7 +74,7 @@ class ForeignNotes {
   std::map<std::uint64_t, std::uint64_t> extVolumes;
   /// The same of those of LVM that begin in front of all that the table has room for.
   std::map<std::uint64_t, std::uint64_t> lvmVolumes;
-  /// The same of what a hybrid MBR names beside a GPT that was lost, if anything lies at its start.
+  /// The same of what a hybrid MBR names and no sound GPT does, if anything lies at its start.
   std::map<std::uint64_t, std::uint64_t> hybridPartitions;
 
  private:

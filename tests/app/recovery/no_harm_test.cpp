@@ -1076,6 +1076,11 @@ TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
       const std::string besideGpt = "sfdisk -d -Y dos " + disk.path() +
                                     " | awk -F '[=,]' '/start/ && !/=ee/ { printf \" %d+%d\", $2 / 2048, $4 / 2048 }'";
       EXPECT_EQ(describeTable(disk) + " beside" + outputOf(besideGpt), isWanted ? given.with : given.without);
+      if (isWanted) continue;
+      SearchedDisk next(disk.path(), undelete_class::quick);
+      queueChosenPartitions(next.finds);
+      EXPECT_EQ(std::ranges::count(next.finds, FoundPartition::queued, &FoundPartition::state), 0)
+          << "the next search overrides the user";
     }
   }
 }
