@@ -280,6 +280,17 @@ TEST(ApiMovesInAChain, ThatIsNotInDiskOrderShowTheNumberThatStays) {
   EXPECT_EQ(disks.marks(), "5:40960,4096=A 6:19584,4096=B 7:10240,4096=C | 1:2048,8192=Z");
 }
 
+TEST(ApiMovesInAChain, GoOnWhereASectorThatTheyWouldBorrowIsDamaged) {
+  const Move move{"",
+                  narrow,
+                  moved(idOfD, {{Do::setAlignmentSectors, 1}, {Do::setOperationArea, idOfB}, {Do::setLength, 4096}}),
+                  "1:2048,4096=A 5:8256,4096=D 6:15360,4096=C | 1:2048,8192=Z",
+                  false,
+                  'B'};
+  const Disks disks(move);
+  EXPECT_EQ(commitWith(move, disks, disks.marks(), "write at 12353-15358 fails").describe(), u"");
+}
+
 TEST(ApiMovesInAChain, PutNoTableIntoAForeignVolume) {
   const Disks disks(Move{"", "label: dos\n8192,57344,5\n10240,8192,83\n40960,4096,83\n", {}, ""});
   const Recovery recovery(disks.paths());

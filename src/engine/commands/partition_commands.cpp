@@ -121,6 +121,7 @@ static void setType(EngineState& state, const Common::Guid& gptType, std::uint8_
         if (!direct) static_cast<EntryType&>(planFor(state, partition).wishes) = {mbrType, gptType};
         ruleOutGptIfHidden(partition);  // it would be shown there with the new type, too
         Error error = partition.setPartitionType(guid, type, direct);
+        ruleOutGptIfHidden(partition);
         return error.ok() ? state.fixLbaPartitionTypes(disk) : error;
       },
       true);

@@ -353,7 +353,8 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   for (const Fdisk::Format::ExtendedTable& step : *plan) {
     if (wanted.contains(step.sector)) continue;
     const auto isThere = [&](const LostVolume& volume) { return volume.holds(step.sector); };
-    if (std::ranges::any_of(disk.lostVolumes, isThere)) return {};
+    const auto isUsed = [&](const VolumeExtent& used) { return step.sector - used.first < used.count; };
+    if (std::ranges::any_of(disk.lostVolumes, isThere) || std::ranges::any_of(disk.usedAndLost, isUsed)) return {};
     if (readTable(medium, step.sector, borrowed[step.sector]).failed()) return {};
   }
 
@@ -375,7 +376,7 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
     const Error notGivenBack = write(sector, bytes);
     if (error.ok()) error = notGivenBack;
   }
-  return error;
+  return now == old ? Error() : error;  // where nothing has changed yet, a borrowed sector may be damaged
 }
 
 // New tables come first, for nothing leads to them yet. Then sector 0: an extended partition grows before its tables
