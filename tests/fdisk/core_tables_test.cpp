@@ -1015,6 +1015,37 @@ TEST(CoreTables, AFileSystemOverTheWholeDiskIsNoTable) {
   EXPECT_TRUE(disk.writes().empty());
 }
 
+TEST(CoreTables, AFileSystemUnderATableComesBackWithoutItAndGivesWayToANewOne) {
+  const struct {
+    std::string make, type, code;
+  } cases[] = {{"mkfs.fat -I --mbr=n", "vfat", ""},
+               {"mkntfs -qQF", "ntfs", ""},
+               {"mkfs.exfat", "exfat", ""},
+               {"mkfs.fat -I --mbr=n", "vfat", "GRUB"}};
+  for (const auto& [make, type, code] : cases) {
+    SCOPED_TRACE(make + code);
+    DiskImage disk(sectors);
+    outputOf(make + " " + disk.path());
+    std::vector<std::byte> sector = disk.sector(0);
+    std::memcpy(&sector[384], code.data(), code.size());
+    disk.setSector(0, sector);
+    disk.sfdisk("label: dos\nlabel-id: 0x12345678\n2048,8000");
+    const std::vector<std::byte> table = disk.sector(0);
+
+    EXPECT_EQ(CoreBench({&disk}).remove(2048), 0u);
+    EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), type + "\n");
+    EXPECT_NE(CoreBench({&disk}).create(4096, 100), 0u);
+
+    disk.setSector(0, table);
+    CoreBench core({&disk});
+    EXPECT_EQ(core.label(Scheme::mbr), 0u);
+    EXPECT_EQ(core.create(4096, 100), 0u);
+    EXPECT_THAT(dumpOf(disk), testing::AllOf(HasSubstr("0x12345678"), HasSubstr("start=        4096")));
+    EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
+    EXPECT_EQ(std::memcmp(&disk.sector(0)[384], code.data(), code.size()), 0);
+  }
+}
+
 TEST(CoreTables, RandomChangesAndDamageBreakNoRule) {
   forEachSeed([](unsigned seed) {
     std::mt19937 random(seed);

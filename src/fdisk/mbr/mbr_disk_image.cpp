@@ -1,6 +1,7 @@
 #include "fdisk/mbr/mbr_disk_image.h"
 
 #include <algorithm>
+#include <string_view>
 
 #include "common/trace.h"
 #include "fdisk/core/chs.h"
@@ -23,10 +24,29 @@ MbrSector readFirstSector(SimpleDisk& disk) {
   return sector;
 }
 
-/// A file system that fills the disk signs its first sector, too. It has zeros or code where the entries would be.
+bool hasEntries(const MbrSector& sector) {
+  return Format::looksLikeTable(sector) && !std::ranges::all_of(sector.entries, &MbrEntry::isFree);
+}
+
+/// A file system that fills the disk signs its first sector, too. It has zeros or code where the entries would be. Who
+/// put a table over it and takes that off again has it back.
 bool beginsFileSystem(const MbrSector& sector) {
-  const bool hasEntries = Format::looksLikeTable(sector) && !std::ranges::all_of(sector.entries, &MbrEntry::isFree);
-  return sector.isSigned() && Format::isBootRecord(sector) && !hasEntries && !Format::isTableOfDisk(sector);
+  return sector.isSigned() && Format::isBootRecord(sector) && !hasEntries(sector) && !Format::isTableOfDisk(sector);
+}
+
+/// What is left of a boot record would go on passing for its file system. GRUB's code stands behind the parameters of
+/// an older one, and has no use for them.
+void dropBootRecord(MbrSector& sector, bool hasSignature) {
+  constexpr std::size_t parameters = 3, code = 90;
+  const std::string_view bytes(reinterpret_cast<const char*>(sector.bootCode.data()), sector.bootCode.size());
+  if (bytes.find("GRUB", code) != bytes.npos) {
+    std::fill_n(sector.bootCode.begin() + parameters, code - parameters, std::uint8_t{0});
+    return;
+  }
+  const auto signature = sector.diskSignature;
+  sector = {};
+  sector.bootSignature = MbrSector::goodSignature;
+  if (hasSignature) sector.diskSignature = signature;
 }
 
 }  // namespace
@@ -96,10 +116,10 @@ void MbrDiskImage::initEmpty() {
   onDisk_ = {{0, old}};
   isDamaged_ = false;
   records_ = {MbrRecord::makeRoot(*disk_)};
-  // What is left of a boot record would go on passing for its file system.
-  root().table = beginsFileSystem(old) ? MbrSector{} : old;
+  root().table = old;
   root().table->bootSignature = MbrSector::goodSignature;
   for (int slot = 0; slot < 4; ++slot) root().clearSlot(slot);
+  if (beginsFileSystem(*root().table)) dropBootRecord(*root().table, hasEntries(old));
 }
 
 void MbrDiskImage::clearSector() {
