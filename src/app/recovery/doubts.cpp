@@ -491,7 +491,11 @@ class Weighing {
           std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
           std::ranges::any_of(volumes_, [&](auto& v) { return v.tellsLength && endsInFront(v.start, v.length); });
       const SectorRange entry(start, start + length);
-      if (!isOlder && contradicts(entry, find.start, end)) extents.push_back(entry);
+      if (isOlder || !contradicts(entry, find.start, end)) continue;
+      // Of a living partition, the GPT may have the newer length.
+      const holder* living = partitionAt(start);
+      const std::optional<PartitionParameters> volume = living ? readVolumeOf(disk_, *living) : std::nullopt;
+      if (!volume || !endsInFront(start, volume->fileSystemSize)) extents.push_back(entry);
     }
     return extents;
   }

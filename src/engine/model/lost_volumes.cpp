@@ -76,9 +76,14 @@ std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk) {
     const auto isOver = [&](const GptSlot& slot) {
       return slot.inUse && slot.first < first + count && slot.last >= first;
     };
+    // Windows goes by the MBR alone, and may have made a partition longer there.
+    const auto isShorter = [&](const GptSlot& slot) {
+      return slot.inUse && slot.first == first && slot.last + 1 < first + count;
+    };
     const bool isPartition = raw.type != 0 && raw.type != MbrEntry::protectiveType && !raw.isLink();
     if (!isPartition || first == 0 || first > disk.lastSector() || count == 0) continue;
-    if (isLost || std::ranges::none_of(asRead.gpt()->table->slots, isOver))
+    const std::vector<GptSlot>& slots = asRead.gpt()->table->slots;
+    if (isLost || std::ranges::none_of(slots, isOver) || std::ranges::any_of(slots, isShorter))
       partitions.emplace_back(first, first + count);
   }
   return partitions;

@@ -1062,7 +1062,12 @@ TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
                  shell("sgdisk -h 1:2:3 $disk"), at(1, 20, ext4), at(31, 20, ext4), encrypted(61), zeroed(1, 33),
                  zeroed(diskSectors - 33, 33)},
                 "gpt 1:1+20 2:31+50 beside 1+20 31+50",
-                "gpt 1:1+20 beside 1+20 31+20 61+20"}};
+                "gpt 1:1+20 beside 1+20 31+20 61+20"},
+               // Windows has made an encrypted partition longer, and changed only the table that it goes by.
+               {{table("label: gpt\\n1M,20M\\n21M,10M\\n31M,40M"), shell("sgdisk -h 2 $disk"), encrypted(21),
+                 at(31, 40, ext4), deleted("3"), shell("echo ',40M' | sfdisk -q -Y dos -N 2 -w never -W never $disk")},
+                "gpt 1:1+20 2:21+10 3:31+40 beside 21+40",
+                "gpt 1:1+20 2:21+10 beside 21+40"}};
   for (const auto& given : cases) {
     for (const bool isWanted : {true, false}) {
       DiskImage disk(diskSectors);
