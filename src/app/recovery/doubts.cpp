@@ -490,8 +490,13 @@ class Weighing {
       const bool isOlder =
           std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
           std::ranges::any_of(volumes_, [&](auto& v) { return v.tellsLength && endsInFront(v.start, v.length); });
+      // Damage takes folders, too. Only its age shows that the find is what was written over them.
+      const auto isOverwritten = [&, first = start](const FoundPartition* other) {
+        return other->start == first && other->hasLostFolders && other->birth != 0 && other->birth < find.birth &&
+               std::ranges::count(notes_.volumes, first, &Note::start) == 0;
+      };
       const SectorRange entry(start, start + length);
-      if (isOlder || !contradicts(entry, find.start, end)) continue;
+      if (isOlder || std::ranges::any_of(finds_, isOverwritten) || !contradicts(entry, find.start, end)) continue;
       // Of a living partition, the GPT may have the newer length.
       const holder* living = partitionAt(start);
       const std::optional<PartitionParameters> volume = living ? readVolumeOf(disk_, *living) : std::nullopt;
