@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "engine/model/model.h"
 #include "engine/planned_partitions.h"
 #include "fdisk/format/mbr.h"
 #include "resizer/fs_type.h"
@@ -127,6 +128,12 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
        {{{Do::selectHolderAtSector, 10368}, {Do::makeActive, 0}},
         {{Do::selectHolderAtSector, 2048}, {Do::makeActive, 0}}},
        6},
+      {"a lost one that was active already",
+       {{{Do::createPartition, 0}, {Do::setPlacementMode, 1}, {Do::makeActive, 0}, {Do::setStart, lost}}},
+       7},
+      {"a new one where that was",
+       {{{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::makeActive, 0}, {Do::setStart, lost}}},
+       7},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(example.what);
@@ -134,6 +141,7 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
     disk.put(makeVolume("mkswap", 2048 * 512), lost);
     disk.put(makeVolume("mkswap", 4096 * 512), lostAtEnd);
     const Recovery recovery(disk.path() + ":" + other.path());
+    findDiskByNumber(diskNumbers[0])->former.entries[lost].isActive = true;  // as systems on the disk say
     const auto make = [](std::uint64_t start, bool isPrimary) {
       queueStep({{Do::createPartition, 0},
                  {Do::setFileSystem, 0},

@@ -6,6 +6,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
 #include "engine/model/model.h"
+#include "engine/model/partition_holder.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/partition_planning.h"
 #include "engine/queue/commit.h"
@@ -198,8 +199,10 @@ Error applyWishes(EngineState& state, const PartitionOperation& said) {
   holder& partition = *state.currentHolder.get();
   const bool hasLetterWish = said.letter.letter || said.letter.isGiven;
   if (hasLetterWish && !state.directMode) planFor(state, partition).wishes.letter = said.letter;
-  // It has the slot in this table already, and is to have it in a GPT that the disk may get instead.
+  // What its entry in this table says already is to hold in a GPT that the disk may get instead, too.
   if (said.slot == partition.entryIndex) std::ignore = partition.moveEntry(*said.slot, false);
+  auto* entry = dynamic_cast<TablePartitionHolder*>(&partition);
+  if (entry && said.isActive) entry->planActiveInNewGpt();
   for (CommandCall& command : commandsFor(said, partition)) {
     state.lastError = {};
     runCommand(state, command);

@@ -57,7 +57,8 @@ static bool isAsPlanned(const holder& partition, const PartitionPlan& plan, cons
          (!plan.slot || *plan.slot == partition.entryIndex);
 }
 
-static Error setAttributes(holder& partition, const PartitionPlan& plan) {
+static Error setAttributes(TablePartitionHolder& partition, const PartitionPlan& plan) {
+  if (plan.isActive) partition.planActiveInNewGpt();
   if (!partition.isActive() && plan.isActive) {
     if (Error error = partition.makeActive(false); error.failed()) return error;
   }
@@ -111,10 +112,11 @@ static Belongings belongingsOf(const holder* partition) {
   return own;
 }
 
-static Error completeEntry(holder& partition, const PartitionPlan& plan, const Belongings& own) {
-  if (!partition.getDisk()->hasPartitionTable()) return {};
+static Error completeEntry(holder& created, const PartitionPlan& plan, const Belongings& own) {
+  if (!created.getDisk()->hasPartitionTable()) return {};
+  auto& partition = static_cast<TablePartitionHolder&>(created);
   Error error;
-  if (own.gpt) static_cast<TablePartitionHolder&>(partition).takeIdentity(*own.gpt);
+  if (own.gpt) partition.takeIdentity(*own.gpt);
   if (plan.slot && plan.needsItsSlot && partition.isPrimary()) error = partition.moveEntry(*plan.slot, false);
   return error.ok() ? setAttributes(partition, plan) : error;
 }
