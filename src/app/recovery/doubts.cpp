@@ -101,7 +101,8 @@ class Weighing {
   std::uint64_t nextSoundFind(std::uint64_t start, const SearchRegion& region) const {
     for (const FoundPartition* find : finds_) {
       if (find->start <= start || find->start >= region.first + region.count || !find->isCertain()) continue;
-      if (isUsualStart(find->start, disk_.sectorSize())) return find->oldTable > start ? find->oldTable : find->start;
+      if (isUsualStart(find->start, disk_.sectorSize()) || notes_.hybridPartitions.contains(find->start))
+        return find->oldTable > start ? find->oldTable : find->start;
     }
     return endOfRoom(start, region);
   }
@@ -445,6 +446,7 @@ class Weighing {
     return (isUsualStart(find.start, disk_.sectorSize()) && !isLoneSwapArea(find)) || findAround(find.start, isSound) ||
            isUsualStart(find.start - sectorsBehindMebibyte, disk_.sectorSize()) || find.oldTable != 0 ||
            hasNeighbourInFront(find) || std::ranges::any_of(finds_, isSame) ||
+           notes_.hybridPartitions.contains(find.start) ||
            std::ranges::any_of(oldEntries(), [&](const GptSlot& e) { return e.inUse && e.first == find.start; });
   }
 

@@ -137,11 +137,14 @@ void undelete_class::setupRegion(std::size_t region) {
   std::vector<FoundPartition> met = isSameDisk ? std::move(closeLook_.met) : std::vector<FoundPartition>();
   closeLook_ = {};
   closeLook_.from = {next_};
-  // Dynamic volumes begin at no usual place.
+  // Dynamic volumes begin at no usual place, nor need what a hybrid MBR names.
   const stddisk* disk = selectDisk(regions[region_].disk);
   if (const GptTableHolder* gpt = disk ? disk->getLayout(layoutAsRead).gpt() : nullptr) {
     for (const GptSlot& slot : gpt->table->slots) {
       if (slot.type == Fdisk::GptType::lostLdmData && slot.first > next_) closeLook_.from.insert(slot.first);
+    }
+    for (const SectorRange& place : partitionsBesideGpt(*disk)) {
+      if (place.first > next_) closeLook_.from.insert(place.first);
     }
   }
   closeLook_.next = next_;  // other regions have had theirs, and partitions lie between them
