@@ -164,3 +164,27 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
     EXPECT_THAT(listDataPartitions(disk), testing::UnorderedElementsAreArray(planned.begin(), planned.end()));
   }
 }
+
+TEST(PlannedTables, StayAGptForASlotThatNoMbrHas) {
+  constexpr std::uint64_t first = 2048, lostAtEnd = 61440;  // where a GPT has its second copy
+  const Commands::value_type create{Do::createPartition, 0}, unformatted{Do::setFileSystem, 0}, slot{Do::moveEntry, 5};
+  const std::vector<Commands> ways[] = {
+      {{create, unformatted, slot, {Do::setStart, first}}},
+      {{create, unformatted, {Do::setStart, first}}, {{Do::selectHolderAtSector, first}, slot}},
+      {{create, unformatted, {Do::setStart, first}},
+       {{Do::selectHolderAtSector, first}, {Do::changePartitionKeepType, 0}, unformatted, slot}}};
+  for (const std::vector<Commands>& steps : ways) {
+    DiskImage disk(65536);
+    disk.sfdisk("label: gpt");
+    disk.setSector(0, std::vector<std::byte>(512));
+    disk.put(makeVolume("mkswap", 4096 * 512), lostAtEnd);
+    const Recovery recovery(disk.path());
+    for (Commands step : steps) {
+      if (step[0] == create) step.push_back({Do::setLength, 4096});
+      EXPECT_EQ(queueStep(step).describe(), u"");
+    }
+    EXPECT_TRUE(queueStep({create, {Do::setPlacementMode, 1}, {Do::setStart, lostAtEnd}}).failed());
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listDataPartitions(disk), (std::vector<ListedPartition>{{6, first, 4096}}));
+  }
+}

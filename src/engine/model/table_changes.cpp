@@ -89,9 +89,13 @@ Error TablePartitionHolder::makeActive(bool direct) {
 }
 
 Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
-  const std::optional<std::size_t> inNewGpt = isFreeInNewGpt(*disk, slot) ? slot : slotInNewGpt;
-  if (slot == entryIndex) {
+  const auto settle = [&, inNewGpt = isFreeInNewGpt(*disk, slot) ? slot : slotInNewGpt] {
+    constexpr std::uint32_t mbrSlots = 4;
     slotInNewGpt = inNewGpt;
+    if (slot >= mbrSlots) disk->getLayout(0).state.ruledOut |= layoutMbr;
+  };
+  if (slot == entryIndex) {
+    settle();
     return {};
   }
   if (MbrTableHolder* table = mbrOf(*this)) {
@@ -112,7 +116,7 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
     }
     slots[slot] = std::exchange(slots[entryIndex], {});
   }
-  slotInNewGpt = inNewGpt;
+  settle();
   entryIndex = slot;
   return finishTableChange(*disk, direct);
 }
