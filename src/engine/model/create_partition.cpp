@@ -205,7 +205,6 @@ bool needsMbrToHide(const holder* partition) {
 /// Whether a disk without a table can get that kind for all that is queued and the new partition.
 bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
   if (disk.getLayout(0).state.ruledOut & style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
-  if (style == layoutGpt && std::ranges::any_of(partitionsOf(disk), needsMbrToHide)) return false;
   return holds(style, disk, {added});
 }
 
