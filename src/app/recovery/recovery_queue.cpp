@@ -211,9 +211,19 @@ std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {
   const auto holds = [&](auto&& test) {
     return std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) { return slot.inUse && test(slot); });
   };
+  // A copy that is surely the disk's last table stood beside that partition before, and both stay as they are.
+  const DiskLayout& asRead = disk->getLayout(2);
+  const bool isLastTable = asRead.gpt() && !asRead.state.isStrayGpt && !asRead.state.isAssumedGpt;
+  const auto isOld = [&](const GptSlot& slot) {
+    const auto index = static_cast<std::size_t>(&slot - gpt->table->slots.data());
+    const std::vector<GptSlot>& old = asRead.gpt()->table->slots;
+    return index < old.size() && old[index].inUse && old[index].first == slot.first && old[index].last == slot.last;
+  };
   std::vector<SectorRange> places = partitionsBesideGpt(*disk);
   std::erase_if(places, [&](const SectorRange& place) {
-    const auto isOver = [&](const GptSlot& slot) { return slot.first < place.second && slot.last >= place.first; };
+    const auto isOver = [&](const GptSlot& slot) {
+      return slot.first < place.second && slot.last >= place.first && !(isLastTable && isOld(slot));
+    };
     const auto isSame = [&](const GptSlot& slot) { return slot.first == place.first; };
     return !holds(isOver) || holds(isSame) || isBlank(*disk, place.first);
   });

@@ -1162,6 +1162,17 @@ TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
   }
 }
 
+TEST(HybridMbr, IsWarnedOfWhereItMayKnowMoreThanTheGpt) {
+  for (const std::uint64_t lostSectors : {1, 33}) {  // the header, or all of the first copy
+    DiskImage disk(diskSectors);
+    build(disk, {table("label: gpt\\n41M,50M"), shell("sgdisk -h 1 $disk"), deleted("1"), at(31, 60, ext4),
+                 shell("echo 31M,60M | sfdisk -q -a -w never -W never $disk"), encrypted(41), zeroed(1, lostSectors)});
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    ASSERT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(findPlacesLeftOut(search.disk()).size(), lostSectors == 1 ? 0u : 1u);
+  }
+}
+
 TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
   const std::vector<Step> partitioned = {table("label: gpt\\n1M,10M"), at(1, 10, ext4)};
   const std::pair<Step, std::string> cases[] = {
