@@ -2,6 +2,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "engine/api_support.h"
 #include "engine/hooks.h"
 #include "resizer/errors.h"
@@ -194,8 +196,22 @@ INSTANTIATE_TEST_SUITE_P(
                          {"9 22528 305024"},
                          "s/^2:.*/7:22528,305024,0657FD6D-A4AB-43C4-84E5-0933C84B4F4F/"}));
 
+static const Commands takeExtendedRoom = {{Do::selectHolderAtSector, 45056},
+                                          {Do::deletePartition, 0},
+                                          {Do::selectHolderAtSector, 67584},
+                                          {Do::deletePartition, 0},
+                                          {Do::createPartition, 0},
+                                          {Do::setFileSystem, 0},
+                                          {Do::setPrimary, 1},
+                                          {Do::setStart, 43009}};
+
 TEST(ApiPartitionPlaces, FollowFromWhatIsWanted) {
   const Case cases[] = {
+      {"for a primary one where logical ones were",
+       mbrTable,
+       takeExtendedRoom,
+       {"18 45056 20480", "18 67584 20480", "15 43008 61440"},
+       "s/^3:.*/3:43008,61440,83/;/^[56]:/d"},
       {"nearest to the wanted place",
        mbrTable,
        {{Do::createPartition, 0}, {Do::setStart, 110000}, {Do::setLength, 20400}, {Do::setFileSystem, 0}},
@@ -448,6 +464,22 @@ TEST(ApiOverwritten, FileSystemsArentPutBack) {
   EXPECT_TRUE(Recovery::queue(finds[0]).ok());
   EXPECT_EQ(Recovery::commit().describe(), u"") << "what was written to is still known beside it";
   EXPECT_EQ(listingOf(image), "1:149504,20480,83\n2:2048,20480,82\n");
+}
+
+TEST(ApiPartitionPlaces, AreNotThoseOfAnExtendedPartitionThatMayStartTheComputer) {
+  for (const bool isActive : {true, false}) {
+    DiskImage image(sectors);
+    image.sfdisk(mbrTable);
+    if (isActive) {
+      outputOf("sfdisk -A " + image.path() + " 3");
+    } else {
+      std::vector<std::byte> table = image.sector(43008);
+      std::memcpy(table.data(), "GRUB", 4);
+      image.setSector(43008, table);
+    }
+    const Recovery recovery(image.path());
+    EXPECT_TRUE(queue(takeExtendedRoom).failed());
+  }
 }
 
 TEST(ApiPartitionPlaces, GiveAnEmptyDiskTheTableThatTheyNeed) {

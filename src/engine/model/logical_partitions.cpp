@@ -7,6 +7,8 @@
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "engine/model/stddisk.h"
+#include "engine/model/table_io.h"
+#include "fdisk/format/remains.h"
 
 using Entry = MbrTableHolder::Entry;
 using Fdisk::Format::MbrEntry;
@@ -378,6 +380,24 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
   }
   dropGarbageOfEmpty(table);
   return removed;
+}
+
+Entry* findEmptyExtended(const stddisk& disk, std::uint64_t sector) {
+  MbrTableHolder* mbr = disk.getMbrTableHolder(0);
+  Entry* extended = mbr ? mbr->extendedEntry() : nullptr;
+  const bool isAround =
+      extended && sector >= extended->table->first && sector - extended->table->first < extended->raw.count.value();
+  return isAround && std::ranges::all_of(extended->table->getEntries(), &Entry::isFree) ? extended : nullptr;
+}
+
+bool mayGiveWay(const Entry& emptyExtended) {
+  constexpr std::uint8_t activeStatus = 0x80;
+  const MbrTableHolder& table = *emptyExtended.table;
+  if (emptyExtended.raw.status == activeStatus) return false;
+  if (table.unwritten == MbrTableHolder::Unwritten::newTable) return true;
+  Medium medium(*table.disk);
+  Fdisk::Format::MbrSector sector;
+  return readTable(medium, table.first, sector).ok() && !hasBootCode(sector);
 }
 
 std::uint64_t endOfLink(const MbrTableHolder& table, std::uint64_t partitionEnd) {

@@ -19,6 +19,11 @@ LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint6
 /// it takes over what the second one holds.
 std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot);
 
+/// The entry of the extended partition around the sector, if nothing is in it any more.
+MbrTableHolder::Entry* findEmptyExtended(const stddisk& disk, std::uint64_t sector);
+/// Whether a primary partition may take its place: no computer starts from it.
+bool mayGiveWay(const MbrTableHolder::Entry& emptyExtended);
+
 /// Where the link to an extended table, not the first, is to end when one of its partitions ends there.
 std::uint64_t endOfLink(const MbrTableHolder& table, std::uint64_t partitionEnd);
 

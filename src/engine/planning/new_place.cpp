@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "engine/model/logical_partitions.h"
 #include "engine/model/model.h"
 
 // The alignment.
@@ -73,9 +74,10 @@ void checkPhysicalSectorAlignment(const stddisk& disk, std::uint64_t sector, res
 
 // The borders.
 
-/// An extended partition's first table also serves the partition right behind it.
+/// An extended partition's first table also serves the partition right behind it, or gives way to a primary one.
 static std::uint64_t firstSectorIn(const stddisk& disk, const Extent& area, bool isPrimary) {
-  const MbrTableHolder* mbr = isPrimary ? nullptr : disk.getMbrTableHolder(0);
+  const bool isTaken = isPrimary && !findEmptyExtended(disk, area.first);
+  const MbrTableHolder* mbr = isTaken ? nullptr : disk.getMbrTableHolder(0);
   if (!mbr) return area.first;
   const auto isInFront = [&](const MbrTableHolder::Entry& entry) {
     return entry.table && entry.table->first + 1 == area.first;

@@ -186,11 +186,20 @@ static void takeOut(holder& partition, bool direct) {
   if (MbrTableHolder* root = direct ? disk.getMbrTableHolder(0) : nullptr) root->writeChangedOnesLast();
 }
 
+/// A primary partition is only planned in one that may give way to it.
+static void dropEmptyExtended(stddisk& disk, std::uint64_t sector) {
+  MbrTableHolder::Entry* extended = findEmptyExtended(disk, sector);
+  if (!extended) return;
+  *extended = {};
+  disk.getMbrTableHolder(0)->markChanged();
+}
+
 static holder* placeInTable(stddisk& disk, const PartitionPlan& plan, const std::vector<holder*>& gone, bool direct,
                             Error& reason) {
   if (disk.isDynamicVolumeDisk()) return addVolume(disk, plan, direct, reason);
   holder* partition = findPartition(plan.partition);
   for (holder* other : gone) takeOut(*other, direct);
+  if (plan.placement.isPrimary) dropEmptyExtended(disk, plan.placement.start);
   if (partition && staysInEntry(*partition, plan.placement)) {
     reason = changeEntry(static_cast<TablePartitionHolder&>(*partition), plan, !gone.empty(), direct);
     return reason.ok() ? partition : nullptr;

@@ -173,6 +173,8 @@ static std::vector<Extent> findAreas(const stddisk& disk, const WantedPlace& wan
 /// Which kinds of partition to try in the area, the best first.
 static std::vector<bool> kindsFor(const stddisk& disk, const Extent& area, std::optional<bool> isPrimary) {
   const bool isLogical = isInExtendedPartition(disk, area.first);
+  const auto* empty = isPrimary && *isPrimary ? findEmptyExtended(disk, area.first) : nullptr;
+  if (empty && mayGiveWay(*empty)) return {true};
   if (isPrimary) return isLogical && *isPrimary ? std::vector<bool>() : std::vector{*isPrimary};
   if (isLogical) return {false};
   return disk.getLayoutStyle(0) == layoutGpt ? std::vector{true} : std::vector{true, false};
