@@ -97,8 +97,8 @@ class FullCopyingRequired : public ResizeImpossible {
   explicit FullCopyingRequired(Common::Site site = {}) : ResizeImpossible(site) {}
 };
 
-/// The file system is of this type, but damaged or of a version that can't be used. No further type is tried.
-/// What the processor had measured before it threw reaches the caller's record.
+/// The file system is of this type, but damaged or of a version that can't be used. A sound one of another type in the
+/// same place counts before it. What the processor had measured before it threw reaches the caller's record.
 class ErrorInSuperblock : public Common::Error {
  public:
   explicit ErrorInSuperblock(std::uint32_t code, Common::Site site = {})

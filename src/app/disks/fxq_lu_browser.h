@@ -93,7 +93,7 @@ class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserI
 
   bool isEnabled(const FXQBrowserItem* item) const override;
   bool isItemHidden(const FXQBrowserItem* item) const { return !isVisible(item); }
-  /// Marked up: what it is, how large, and how much of it is free.
+  /// Marked up: what it is, its model and its size.
   Common::WString getItemDescription(const FXQBrowserItem* item) const override;
   Common::WString getItemTip(const FXQBrowserItem* item) const override;
 

@@ -67,7 +67,7 @@ std::size_t FATProcessor::findPlaceForLabel() const {
   return place;
 }
 
-/// Only the label's entry is written: a power cut costs no name.
+/// No file's entry is written: a power cut costs no name.
 void FATProcessor::WriteRootDirectory() {
   const std::size_t index = findPlaceForLabel();
   Directory label;

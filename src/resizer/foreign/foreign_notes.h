@@ -57,7 +57,7 @@ class ForeignNotes {
   /// place: of the piece on the disk, in bytes.
   void examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std::uint64_t place);
   /// Adds what libblkid makes of the disk as a whole, unless the sieve has met it. Without partitions, a volume of the
-  /// program's own types counts too: no entry can lead to it.
+  /// program's own types counts too: no entry can lead to it. So does a table made for sectors of another size.
   void examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions);
   /// Adds a volume of a kind that only libblkid knows, if one begins at the first whole MiB from the sector on.
   void examineNextBoundary(Fdisk::SimpleDisk& disk, std::uint64_t sector);
