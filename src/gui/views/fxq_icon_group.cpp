@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/steady_time.h"
+#include "gui/views/check_box.h"
 #include "gui/views/fxq_icon_list.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_theme.h"
@@ -198,7 +199,7 @@ void FXQIconGroup::layoutHeader() {
   };
   if (collapse_ != Collapse::none && !isThemed_) expanderRect_ = take(expanderSize, expanderSize);
   if (list()->getOptions() & ICONLIST_GROUP_CHECKS) {
-    checkRect_ = take(FXQIconList::checkBoxSize(), FXQIconList::checkBoxSize());
+    checkRect_ = take(checkBoxSize(), checkBoxSize());
   }
   if (icon_) iconRect_ = take(icon_->getWidth(), icon_->getIconHeight());
   const FXFont& below = *list()->getCurrentLook().fonts[0];
@@ -344,7 +345,7 @@ void FXQIconGroup::fillBackground(FXDC& dc, const FXRectangle& area) {
                                     : color(FXQIconList::captionColor);
   const bool hasOwnColor = isThemed_ && !isSelected && isEnabled && !isOnAccent;
   drawExpander(dc);
-  if (!checkRect_.isEmpty()) view.drawCheckBox(dc, checkRect_, checkState_, isEnabled, false);
+  if (!checkRect_.isEmpty()) drawCheckBox(dc, checkRect_, checkState_, isEnabled);
   if (icon_) dc.drawIcon(*icon_, iconRect_.x, iconRect_.y, isEnabled ? FXImageLook::normal : FXImageLook::disabled);
   // Of a heading that is wider than the view, the beginning can be read.
   const int end =

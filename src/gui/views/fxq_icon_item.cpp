@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "gui/views/check_box.h"
 #include "gui/views/fxq_icon_list.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_theme.h"
@@ -128,7 +129,7 @@ void FXQIconItem::layoutRowCell(Cell& cell, const FXRectangle& place) {
   const FXFont& font = *list().getCurrentLook().fonts[0];
   int x = place.x + side;
   if (cell.column == FXQIconList::checkColumn) {
-    const int size = FXQIconList::checkBoxSize();
+    const int size = checkBoxSize();
     cell.iconRect = {x, place.y + (place.h - size) / 2, size, size};
     return;
   }
@@ -174,7 +175,7 @@ void FXQIconItem::layoutCell(Cell& cell, const FXRectangle& place) {
 }
 
 int FXQIconItem::getCellNaturalWidth(std::uint32_t column) {
-  if (column == FXQIconList::checkColumn) return FXQIconList::checkBoxSize() + 2 * side;
+  if (column == FXQIconList::checkColumn) return checkBoxSize() + 2 * side;
   const Cell* cell = findCell(column);
   if (!cell) return 2 * side;
   return cell->text->getWidth(*list().getCurrentLook().fonts[0]) + roomAround(*cell);
@@ -228,8 +229,7 @@ void FXQIconItem::paintCell(FXDC& dc, const Cell& cell, FXColor color) {
   const bool isEnabled = view.isEnabled(*this), isHot = view.getHotItem() == this;
   if (cell.column == FXQIconList::checkColumn) {
     const bool canCheck = isEnabled && view.isCheckable(*this);
-    view.drawCheckBox(dc, cell.iconRect, view.getCheckState(*this), canCheck,
-                      view.isSelected(*this) && view.hasInput());
+    drawCheckBox(dc, cell.iconRect, view.getCheckState(*this), canCheck, view.isSelected(*this) && view.hasInput());
     return;
   }
   const FXImageLook look = !isEnabled ? FXImageLook::disabled : isHot ? FXImageLook::hovered : FXImageLook::normal;

@@ -2,8 +2,6 @@
 // the user does in fxq_icon_list_input.cpp.
 #include "gui/views/fxq_icon_list.h"
 
-#include <QApplication>
-#include <QStyleOption>
 #include <algorithm>
 
 #include "platform/toolkit/fx_dc.h"
@@ -478,21 +476,6 @@ void FXQIconList::setCursor(FXQTerminal* terminal) {
 }
 
 // Looks
-
-int FXQIconList::checkBoxSize() { return QApplication::style()->pixelMetric(QStyle::PM_IndicatorWidth); }
-
-void FXQIconList::drawCheckBox(FXDC& dc, const FXRectangle& place, FXQBrowser::CheckState state, bool isEnabled,
-                               bool isOnSelection) const {
-  QStyleOptionButton box;
-  box.rect = place.toQRect();
-  box.palette = QApplication::palette();
-  box.state = state == FXQBrowser::checked     ? QStyle::State_On
-              : state == FXQBrowser::unchecked ? QStyle::State_Off
-                                               : QStyle::State_NoChange;
-  if (isEnabled) box.state |= QStyle::State_Enabled;
-  if (isOnSelection) box.state |= QStyle::State_Selected;
-  QApplication::style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, &dc.painter());
-}
 
 void FXQIconList::drawBackground(FXDC& dc, const FXRectangle& area) {
   FXQBrowserView::drawBackground(dc, area);

@@ -161,10 +161,6 @@ class FXQIconList : public FXQBrowserView {
   void clearHotGroup(const FXQIconGroup* group) {
     if (hotGroup_ == group) hotGroup_ = nullptr;
   }
-  /// Rows of all styles are marked as they are here.
-  void drawCheckBox(FXDC& dc, const FXRectangle& place, FXQBrowser::CheckState state, bool isEnabled,
-                    bool isOnSelection) const;
-  static int checkBoxSize();
   bool hasInput() const { return hasFocus() || (editField_ && editField_->hasFocus()); }
 
   void create() override;

@@ -1,9 +1,8 @@
 #include "gui/views/fxq_list_view.h"
 
-#include <QApplication>
-#include <QStyleOption>
 #include <algorithm>
 
+#include "gui/views/check_box.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_image.h"
@@ -11,8 +10,6 @@
 namespace {
 
 constexpr int side = 6, iconGap = 4, rowGap = 8, narrowestStretched = 100;
-
-int checkBoxSize() { return QApplication::style()->pixelMetric(QStyle::PM_IndicatorWidth); }
 
 }  // namespace
 
@@ -91,13 +88,9 @@ void FXQListViewItem::draw(const FXList* list, FXDC& dc, int x, int y, int w, in
   dc.setForeground(isMarked ? list->getSelBackColor() : backColor.value_or(list->getBackColor()));
   dc.fillRectangle(x, y, w, h);
   if (hasChecks) {
-    QStyleOptionButton box;
     const int size = checkBoxSize();
-    box.rect = QRect(x + side, y + (h - size) / 2, size, size);
-    box.palette = QApplication::palette();
-    box.state = isSelected() ? QStyle::State_On : QStyle::State_Off;
-    if (isEnabled()) box.state |= QStyle::State_Enabled;
-    QApplication::style()->drawPrimitive(QStyle::PE_IndicatorCheckBox, &box, &dc.painter());
+    drawCheckBox(dc, {x + side, y + (h - size) / 2, size, size},
+                 isSelected() ? FXQBrowser::checked : FXQBrowser::unchecked, isEnabled());
   }
   dc.setFont(list->getFont());
   dc.setForeground(!isEnabled() ? FXStockColor::follow(FXCOLOR_DISABLED_TEXT)
