@@ -98,8 +98,7 @@ void linkToMenus(WindowsFolder& folder, const std::vector<WindowsMenu>& menus) {
     const auto& references = menus[index].references;
     const auto starts = [&](const MenuReference& each) { return mayStart(menus[index], each, folder); };
     const auto entry = std::ranges::find_if(references, starts);
-    const bool isUnreadable = menus[index].damage.failed() &&
-                              samePartitionLocation(menus[index].partition->getDisk(), folder.partition->getDisk());
+    const bool isUnreadable = menus[index].damage.failed() && areOnSameDisk(menus[index].partition, folder.partition);
     if (entry != references.end() || isUnreadable) folder.menus.push_back(index);
     if (entry != references.end() && folder.name.empty()) folder.name = entry->description;
   }

@@ -44,9 +44,6 @@ class VolumeByDiskAndFilePredicate final : public VolumePredicate {
 
 bool isPlainPartitionAt(const partition_info& partition, const volume_location& extent);
 
-/// The disk's computer, at the disk's point in time.
-inline ComputerSlice sliceOf(const disk_info& disk) { return {disk.getComputer(), disk.getPitIdentifier()}; }
-
 // The first that fits. These fail with a DetectionError, and leave it empty then.
 Common::Error findPartitionWhere(const ComputerSlice& slice, const VolumePredicate& predicate, PartitionPtr& found);
 Common::Error findVolumeByLocation(const ComputerSlice& slice, const LocationPtr& extent, PartitionPtr& found);

@@ -9,8 +9,6 @@ namespace {
 
 using Location = nt_boot_device_location;
 
-ComputerSlice sliceOf(const disk_info& disk) { return {disk.getComputer(), disk.getPitIdentifier()}; }
-
 template <class Predicate>
 std::vector<DiskPtr> findDisks(const DiskPtr& menuDisk, Predicate matches) {
   std::vector<DiskPtr> disks = all(sliceOf(*menuDisk).getDisks());

@@ -13,10 +13,6 @@
 namespace kel {
 namespace {
 
-bool isOnSameDisk(const PartitionPtr& a, const PartitionPtr& b) {
-  return samePartitionLocation(a->getDisk(), b->getDisk());
-}
-
 /// A device that is searched for, or that counts disks and partitions as a BIOS does, is believed.
 bool leadsTo(const WindowsMenu& menu, const WindowsFolder& windows) {
   return std::ranges::any_of(menu.references, [&](const MenuReference& entry) {
@@ -57,7 +53,7 @@ bool shouldHaveMenu(const RepairRun& run, const WindowsFiles& files, const Windo
   const auto isBack = [&](std::size_t menu) { return run.isRecreated(files.menus[menu].partition); };
   if (!windows.menus.empty()) return run.isRecreated(windows.partition) || std::ranges::any_of(windows.menus, isBack);
   const auto startsOther = [&](const WindowsFolder& other) {
-    return isOnSameDisk(other.partition, windows.partition) && !other.menus.empty();
+    return areOnSameDisk(other.partition, windows.partition) && !other.menus.empty();
   };
   if (windows.isWithoutLoader || std::ranges::any_of(files.folders, startsOther)) return false;
   return std::ranges::any_of(all(windows.partition->getDisk()->getPartitions()), [&](const PartitionPtr& each) {

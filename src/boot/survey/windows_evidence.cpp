@@ -21,12 +21,8 @@ KnownAs valuesOf(const Location& location) {
   return {location.partitionGuid, location.diskGuid, location.diskSignature};
 }
 
-bool isOnSameDisk(const PartitionPtr& a, const PartitionPtr& b) {
-  return samePartitionLocation(a->getDisk(), b->getDisk());
-}
-
 bool isClone(const PartitionPtr& a, const PartitionPtr& b) {
-  return !isOnSameDisk(a, b) && a->getSerialNumber() == b->getSerialNumber();
+  return !areOnSameDisk(a, b) && a->getSerialNumber() == b->getSerialNumber();
 }
 
 /// Whether the location names a disk that is attached, and isn't this one.
@@ -198,14 +194,14 @@ class WindowsSurvey {
   void matchOnOwnDisk(const WindowsMenu& menu, const MenuReference& reference) {
     if (reference.role != Role::system || isClaimed(reference.location)) return;
     std::vector<PartitionPtr> candidates = findCandidates(menu, reference);
-    std::erase_if(candidates, [&](const PartitionPtr& each) { return !isOnSameDisk(each, menu.partition); });
+    std::erase_if(candidates, [&](const PartitionPtr& each) { return !areOnSameDisk(each, menu.partition); });
     matchAmong(candidates, menu, reference);
   }
 
   void matchAnywhere(const WindowsMenu& menu, const MenuReference& reference) {
     if (reference.role == Role::bootManager || completeKnown(reference)) return;
     std::vector<PartitionPtr> candidates = findCandidates(menu, reference);
-    const auto isElsewhere = [&](const PartitionPtr& each) { return !isOnSameDisk(each, menu.partition); };
+    const auto isElsewhere = [&](const PartitionPtr& each) { return !areOnSameDisk(each, menu.partition); };
     if (!std::ranges::all_of(candidates, isElsewhere)) std::erase_if(candidates, isElsewhere);
     matchAmong(candidates, menu, reference);
   }
@@ -266,7 +262,7 @@ class WindowsSurvey {
     const Location& location = entry.location;
     return entry.role == Role::system && std::ranges::any_of(files_.folders, [&](const WindowsFolder& folder) {
              if (!wstringEqualsNoCase(folder.systemRoot, entry.path)) return false;
-             if (!location.startSector) return isOnSameDisk(folder.partition, menu.partition);
+             if (!location.startSector) return areOnSameDisk(folder.partition, menu.partition);
              const DiskPtr disk = folder.partition->getDisk();
              const std::uint32_t signature =
                  findDiskValues(evidence_.claims(), disk).signature.value_or(disk->getEngineValue261());

@@ -38,6 +38,10 @@ bool sameComputer(const ComputerPtr& a, const ComputerPtr& b) {
 
 bool samePartitionLocation(const DiskPtr& a, const DiskPtr& b) { return b && diskHasIdentifier(a, b->getIdentifier()); }
 
+bool areOnSameDisk(const PartitionPtr& a, const PartitionPtr& b) {
+  return a && b && samePartitionLocation(a->getDisk(), b->getDisk());
+}
+
 bool partitionHasIdentifier(const PartitionPtr& partition, const PartitionId& identifier) {
   return partition && sameIdentifier(partition->getIdentifier(), identifier);
 }

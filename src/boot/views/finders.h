@@ -12,12 +12,15 @@ struct ComputerSlice {
 
   IteratorPtr<disk_info> getDisks() const { return computer ? computer->getDisksFiltered(pit) : nullptr; }
 };
+/// The disk's computer, at the disk's point in time.
+inline ComputerSlice sliceOf(const disk_info& disk) { return {disk.getComputer(), disk.getPitIdentifier()}; }
 
 // All false where a view or an identifier is empty.
 bool samePartition(const PartitionPtr& a, const PartitionPtr& b);
 bool sameComputer(const ComputerPtr& a, const ComputerPtr& b);
 /// Whether both are the same disk.
 bool samePartitionLocation(const DiskPtr& a, const DiskPtr& b);
+bool areOnSameDisk(const PartitionPtr& a, const PartitionPtr& b);
 bool partitionHasIdentifier(const PartitionPtr& partition, const PartitionId& identifier);
 bool computerHasIdentifier(const ComputerPtr& computer, const ComputerId& identifier);
 bool diskHasIdentifier(const DiskPtr& disk, const DiskId& identifier);

@@ -50,7 +50,7 @@ const WimbootResolverImpl::Opened<rio_dir>& WimbootResolverImpl::rootOf(const Wi
   Opened<rio_dir>& root = place->second;
   if (!isNew) return root;
 
-  const ComputerSlice slice = disk ? ComputerSlice{disk->getComputer(), disk->getPitIdentifier()} : ComputerSlice{};
+  const ComputerSlice slice = disk ? sliceOf(*disk) : ComputerSlice{};
   PartitionPtr partition;
   if (const Error error = findWimDataSourcePartition(slice, record, partition); error.failed()) {
     root.error = wimError(WimError::partitionMissing, Text::wimPartitionMissing, error);

@@ -21,7 +21,7 @@ std::optional<PartitionMapping> findMapping(const RestoreContext& context, const
   const DiskPtr formerDisk = counterpart ? counterpart->getDisk() : findSnapshotDisk(context, disk);
   if (!formerDisk) return std::nullopt;
   return PartitionMapping{.context = context,
-                          .former = {formerDisk->getComputer(), formerDisk->getPitIdentifier()},
+                          .former = sliceOf(*formerDisk),
                           .formerDisk = formerDisk,
                           .preferredPartition = partition,
                           .preferredDisk = disk,
