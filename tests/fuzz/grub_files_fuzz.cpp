@@ -1,10 +1,7 @@
 // Feeds damaged images to the readers and activators of GRUB, and to those of the maker's loader. An input is the start
-// of a disk, and the files of GRUB in its partitions as well. SALVADEX_FUZZ_KIND names the kind of image; a sound one
-// of that kind is put into the folder that the last argument names.
+// of a disk, and the files of GRUB in its partitions as well.
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
 
 #include "boot/grub/block_list.h"
 #include "boot/grub/boot_sector.h"
@@ -13,6 +10,7 @@
 #include "boot/grub/grub_reference.h"
 #include "boot/made_commit.h"
 #include "boot/maker_loader/area_disk.h"
+#include "fuzz/chosen_kind.h"
 #include "support/firmware_folder.h"
 #include "support/memory_disk.h"
 
@@ -189,11 +187,8 @@ const Kind* chosen;
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-  const char* name = std::getenv("SALVADEX_FUZZ_KIND");
-  chosen = std::ranges::find(kinds, name ? name : "", &Kind::name);
-  if (chosen == std::end(kinds)) throw std::invalid_argument("SALVADEX_FUZZ_KIND names no kind of image");
-  const std::filesystem::path corpus = (*arguments)[*count - 1];
-  if (is_directory(corpus)) std::ofstream(corpus / "sound", std::ios::binary) << chosen->sound();
+  chosen = chooseKind(kinds);
+  addSeed(*count, *arguments, "sound", chosen->sound());
   return 0;
 }
 

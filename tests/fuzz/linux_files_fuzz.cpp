@@ -1,9 +1,6 @@
-// Feeds damaged files to the readers and repairs of a Linux's menus and fstab. SALVADEX_FUZZ_KIND names the kind of
-// file; a sound one of that kind is put into the folder that the last argument names.
+// Feeds damaged files to the readers and repairs of a Linux's menus and fstab.
 
 #include <algorithm>
-#include <filesystem>
-#include <fstream>
 
 #include "boot/grub_config/config.h"
 #include "boot/linux_files/made_linux.h"
@@ -12,6 +9,7 @@
 #include "boot/linux_menus/kernel_version.h"
 #include "boot/linux_menus/loader_entries.h"
 #include "boot/linux_menus/menu_references.h"
+#include "fuzz/chosen_kind.h"
 
 namespace {
 
@@ -85,13 +83,9 @@ void useEditors(std::string text) try {
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-  const char* name = std::getenv("SALVADEX_FUZZ_KIND");
-  chosen = std::ranges::find(kinds, name ? name : "", &Kind::name);
-  if (chosen == std::end(kinds)) throw std::invalid_argument("SALVADEX_FUZZ_KIND names no kind of file");
-  const std::filesystem::path corpus = (*arguments)[*count - 1];
+  chosen = chooseKind(kinds);
   for (const Kind& kind : kinds) {
-    const bool isSeed = kind.sound && (&kind == chosen || !chosen->sound);
-    if (isSeed && is_directory(corpus)) std::ofstream(corpus / kind.name, std::ios::binary) << kind.sound;
+    if (kind.sound && (&kind == chosen || !chosen->sound)) addSeed(*count, *arguments, kind.name, kind.sound);
   }
   return 0;
 }

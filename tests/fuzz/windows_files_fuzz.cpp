@@ -1,8 +1,4 @@
-// Feeds damaged files to the readers and repairs of what a Windows starts by. SALVADEX_FUZZ_KIND names the kind of
-// file; a sound one of that kind is put into the folder that the last argument names.
-
-#include <filesystem>
-#include <fstream>
+// Feeds damaged files to the readers and repairs of what a Windows starts by.
 
 #include "boot/detection/windows_detectors.h"
 #include "boot/files/executable_version.h"
@@ -15,6 +11,7 @@
 #include "boot/windows/registry_fixups.h"
 #include "boot/windows/registry_repair.h"
 #include "boot/windows_files.h"
+#include "fuzz/chosen_kind.h"
 #include "platform/uefi/load_options.h"
 #include "platform/windows/hive/format.h"
 #include "support/firmware_folder.h"
@@ -215,11 +212,8 @@ const Kind* chosen;
 }  // namespace
 
 extern "C" int LLVMFuzzerInitialize(int* count, char*** arguments) {
-  const char* name = std::getenv("SALVADEX_FUZZ_KIND");
-  chosen = std::ranges::find(kinds, name ? name : "", &Kind::name);
-  if (chosen == std::end(kinds)) throw std::invalid_argument("SALVADEX_FUZZ_KIND names no kind of file");
-  const std::filesystem::path corpus = (*arguments)[*count - 1];
-  if (is_directory(corpus)) std::ofstream(corpus / "sound", std::ios::binary) << chosen->sound();
+  chosen = chooseKind(kinds);
+  addSeed(*count, *arguments, "sound", chosen->sound());
   return 0;
 }
 
