@@ -4,7 +4,6 @@
 #include <cstdio>
 #include <limits>
 #include <mutex>
-#include <string>
 
 namespace {
 

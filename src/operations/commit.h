@@ -1,8 +1,6 @@
 // The commit of the queued operations: its progress, its questions, and how it ended.
 #pragma once
 
-#include <atomic>
-
 #include "common/catalogue.h"
 #include "operations/callback_delegator.h"
 #include "operations/operation_texts.h"

@@ -1,7 +1,6 @@
 #include "operations/operation_texts.h"
 
 #include <algorithm>
-#include <memory>
 
 #include "common/escape_markup.h"
 #include "engine/file_system_types.h"

@@ -1,7 +1,6 @@
 #include "processor/message_format.h"
 
 #include <algorithm>
-#include <optional>
 #include <span>
 
 #include "processor/error_format.h"

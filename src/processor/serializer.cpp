@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <future>
-#include <memory>
 #include <system_error>
 
 #include "common/error_codes.h"

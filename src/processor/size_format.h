@@ -1,7 +1,6 @@
 // Sizes of disks and files as the user reads them.
 #pragma once
 
-#include <cstdint>
 #include <memory>
 
 #include "processor/string.h"

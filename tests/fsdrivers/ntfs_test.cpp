@@ -2,7 +2,6 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
-#include <numeric>
 #include <random>
 
 #include "fsdrivers/ntfs_judges.h"

@@ -3,10 +3,8 @@
 
 #include <algorithm>
 #include <cstring>
-#include <set>
 #include <span>
 #include <stdexcept>
-#include <string>
 #include <vector>
 
 #include "resizer/candidates.h"

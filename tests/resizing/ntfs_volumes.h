@@ -1,8 +1,6 @@
 // NTFS volumes that ntfs-3g has filled, and what its tools say of those that we have changed.
 #pragma once
 
-#include <memory>
-
 #include "resizer/partition_info.h"
 #include "support/ntfs_3g.h"
 

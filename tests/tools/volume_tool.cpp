@@ -2,7 +2,6 @@
 #include <fcntl.h>
 
 #include <charconv>
-#include <cstring>
 #include <functional>
 #include <iostream>
 #include <map>

@@ -1,7 +1,6 @@
 #include "app/disks/fxq_lu_list_view.h"
 
 #include <algorithm>
-#include <array>
 
 #include "common/order.h"
 #include "operations/partition.h"

@@ -1,7 +1,6 @@
 // The recovery wizard: what happens on the way from one of its pages to the next.
 #pragma once
 
-#include <memory>
 #include <optional>
 
 #include "app/wizard/recovery_pages.h"

@@ -1,8 +1,6 @@
 // The record in a master boot record that says where the maker's loader begins.
 #pragma once
 
-#include <array>
-
 #include "boot/views/views.h"
 #include "fdisk/format/mbr.h"
 

@@ -3,8 +3,6 @@
 
 #include <cstdint>
 
-#include "common/error.h"
-
 namespace Fdisk::ErrorCode {
 
 inline constexpr std::uint32_t wmiNotInitialized = 0x1403E8;

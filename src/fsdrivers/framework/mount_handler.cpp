@@ -1,7 +1,5 @@
 #include "fsdrivers/framework/mount_handler.h"
 
-#include <cstdlib>
-
 #include "common/trace.h"
 #include "fsdrivers/framework/driver.h"
 

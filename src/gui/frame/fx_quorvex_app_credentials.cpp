@@ -1,5 +1,4 @@
 // The question for a user name and a password, where a network folder refuses access.
-#include <algorithm>
 
 #include "common/secret.h"
 #include "gui/dialogs/fxq_password_dialog.h"

@@ -4,8 +4,6 @@
 #include <map>
 #include <memory>
 #include <optional>
-#include <string>
-#include <string_view>
 
 #include "platform/toolkit/fx_dc.h"
 

@@ -1,8 +1,6 @@
 // Shows the children of one item of a browser, in groups, and lets the user choose among them.
 #pragma once
 
-#include <functional>
-
 #include "gui/views/fxq_browser.h"
 #include "gui/views/fxq_container_window.h"
 

@@ -4,7 +4,6 @@
 
 #include "gui/text/fxq_text_layout.h"
 #include "platform/toolkit/fx_dc.h"
-#include "platform/toolkit/fx_look.h"
 #include "platform/toolkit/fx_options.h"
 
 FXQLetterWidths::FXQLetterWidths(const FXFont& font) : other_(2 * font.getFontHeight()) {

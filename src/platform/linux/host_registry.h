@@ -1,7 +1,6 @@
 // The program's own registry: three hives in its state folder, each made when something is first written to it.
 #pragma once
 
-#include <array>
 #include <memory>
 #include <string>
 

@@ -2,8 +2,6 @@
 // plain partition, so a volume that anything else uses is refused with notSupported.
 #pragma once
 
-#include <span>
-
 #include "common/threads.h"
 #include "platform/linux/voltrax.h"
 

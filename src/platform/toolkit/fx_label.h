@@ -63,7 +63,6 @@ class FXLabel : public FXFrame {
   bool iconBeside() const;
   int iconWidth() const;
   int iconHeight() const;
-  void updateHotKey();
 
   FXWordLayout label_{nullptr};
   Common::WString tip_, help_;

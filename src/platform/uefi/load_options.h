@@ -2,7 +2,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 
 #include "common/byte_view.h"
 #include "platform/uefi/device_path.h"

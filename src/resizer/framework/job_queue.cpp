@@ -1,7 +1,6 @@
 #include "resizer/framework/job_queue.h"
 
 #include <algorithm>
-#include <system_error>
 
 #include "resizer/framework/entry.h"
 

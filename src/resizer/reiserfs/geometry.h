@@ -1,7 +1,6 @@
 // Where superblock, bitmaps and journal of a ReiserFS volume lie.
 #pragma once
 
-#include <algorithm>
 #include <bit>
 
 #include "resizer/reiserfs/layout.h"

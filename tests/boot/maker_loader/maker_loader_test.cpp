@@ -1,7 +1,6 @@
 // The maker's boot loader in an image file: a small one of the tests' own, which real firmware starts.
 #include <gmock/gmock.h>
 
-#include <cstring>
 #include <numeric>
 
 #include "boot/engine_views/lu1_object_creator.h"
@@ -13,7 +12,6 @@
 #include "boot/maker_loader/loader_mbr.h"
 #include "boot/starting/loader_file.h"
 #include "boot/views/finders.h"
-#include "common/error_codes.h"
 #include "engine/marked_partitions.h"
 #include "support/machine.h"
 #include "support/temporary_folder.h"

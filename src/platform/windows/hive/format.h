@@ -5,7 +5,6 @@
 #include <boost/endian/buffers.hpp>
 #include <cstddef>
 #include <cstdint>
-#include <span>
 #include <string_view>
 
 namespace Fdisk::HiveFormat {
