@@ -28,6 +28,13 @@ class CompleteSearchBoundary : public SearchBoundary {
   void pass(std::uint64_t place) override { sector = std::max(sector, place + 1); }
 };
 
+/// One place alone.
+class SingleSearchBoundary : public SearchBoundary {
+ public:
+  using SearchBoundary::SearchBoundary;
+  void advance() override { sector = ~std::uint64_t{0}; }
+};
+
 /// Every MiB, where today's partitions begin, or the same places moved by some sectors.
 class VistaSearchBoundary : public SearchBoundary {
  public:

@@ -12,6 +12,7 @@
 #include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
 #include "engine/model/table_io.h"
+#include "engine/planning/placement.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
@@ -137,14 +138,16 @@ void undelete_class::setupRegion(std::size_t region) {
   std::vector<FoundPartition> met = isSameDisk ? std::move(closeLook_.met) : std::vector<FoundPartition>();
   closeLook_ = {};
   closeLook_.from = {next_};
-  // Dynamic volumes begin at no usual place, nor need what a hybrid MBR names.
+  // Dynamic volumes begin at no usual place, nor need the partitions that a hybrid MBR names.
   const stddisk* disk = selectDisk(regions[region_].disk);
   if (const GptTableHolder* gpt = disk ? disk->getLayout(layoutAsRead).gpt() : nullptr) {
     for (const GptSlot& slot : gpt->table->slots) {
       if (slot.type == Fdisk::GptType::lostLdmData && slot.first > next_) closeLook_.from.insert(slot.first);
     }
+    // What lies behind the start of those may be files.
     for (const SectorRange& place : partitionsBesideGpt(*disk)) {
-      if (place.first > next_) closeLook_.from.insert(place.first);
+      if (method == quick && place.first > next_)
+        boundaries_.push_back(std::make_unique<SingleSearchBoundary>(place.first));
     }
   }
   closeLook_.next = next_;  // other regions have had theirs, and partitions lie between them
@@ -204,7 +207,9 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
     next_ = place.value_or(last) + 1;
     passPlace(boundaries_, next_ - 1);
     closeLook_.next = std::max(closeLook_.next, next_);
-    if (place) candidate = Candidate{*place, false};
+    const bool isOnlyNamed = method == quick && place && !isUsualStart(*place, disk->sectorSize()) &&
+                             state_.notes->hybridPartitions.contains(*place);
+    if (place) candidate = Candidate{*place, isOnlyNamed};
   }
   const std::uint64_t unreadable = unreadableSectors() - unreadableBefore;
   const bool hasFailed = unreadable != 0 || damagedSectors(disk) != damagedBefore;

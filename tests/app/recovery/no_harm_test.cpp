@@ -1162,6 +1162,15 @@ TEST(HybridMbr, FollowsPartitionsThatComeBackOneCommitAfterTheOther) {
   }
 }
 
+TEST(HybridMbr, LeadsToNoFilesOfThePartitionsThatItNames) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n1M,20M\\n61M,130M"), shell("sgdisk -h 2 $disk"), at(1, 20, ext4),
+               volume(70 * MiB + 40, 20 * MiB, ext4), volume(90 * MiB + 40, 20 * MiB, fat16), deleted("1 2")});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_EQ(describe(search), "1+20");
+  EXPECT_TRUE(queueChosenPartitions(search.finds));
+}
+
 TEST(HybridMbr, IsWarnedOfWhereItMayKnowMoreThanTheGpt) {
   for (const std::uint64_t lostSectors : {1, 33}) {  // the header, or all of the first copy
     DiskImage disk(diskSectors);
