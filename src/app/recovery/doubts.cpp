@@ -475,6 +475,19 @@ class Weighing {
     return entry.first != first && entry.first < end && entry.second > first;
   }
 
+  /// Of a partition that another system may have made longer. What nothing tells of may reach to the disk's end.
+  std::uint64_t lengthOfContents(const holder& partition) const {
+    if (const std::optional<PartitionParameters> volume = readVolumeOf(disk_, partition)) return volume->fileSystemSize;
+    const std::uint64_t longest = disk_.lastSector() + 1;
+    std::uint64_t length = 0;
+    for (const Note& note : notes_.volumes) {
+      if (note.start != partition.first) continue;
+      const bool isOnlyOfLinux = note.kind == "LUKS";  // and tells no length, but only the GPT could change it
+      length = std::max(length, isOnlyOfLinux ? partition.count : note.length != 0 ? note.length : longest);
+    }
+    return length != 0 ? length : longest;
+  }
+
   /// What only the hybrid MBR names, and the find would take from it. It may be encrypted: this program can't read all
   /// that Windows can.
   std::vector<SectorRange> hybridEntriesUnder(const FoundPartition& find) const {
@@ -501,8 +514,7 @@ class Weighing {
       if (isOlder || std::ranges::any_of(finds_, isOverwritten) || !contradicts(entry, find.start, end)) continue;
       // Of a living partition, the GPT may have the newer length.
       const holder* living = partitionAt(start);
-      const std::optional<PartitionParameters> volume = living ? readVolumeOf(disk_, *living) : std::nullopt;
-      if (!volume || !endsInFront(start, volume->fileSystemSize)) extents.push_back(entry);
+      if (!living || !endsInFront(start, lengthOfContents(*living))) extents.push_back(entry);
     }
     return extents;
   }
