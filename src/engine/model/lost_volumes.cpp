@@ -73,17 +73,14 @@ std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk) {
   for (const MbrTableHolder::Entry& entry : asRead.mbrTable->getEntries()) {
     const MbrEntry& raw = entry.raw;
     const std::uint64_t first = raw.start.value(), count = raw.count.value();
-    const auto isOver = [&](const GptSlot& slot) {
-      return slot.inUse && slot.first < first + count && slot.last >= first;
-    };
-    // Windows goes by the MBR alone, and may have made a partition longer there.
-    const auto isShorter = [&](const GptSlot& slot) {
-      return slot.inUse && slot.first == first && slot.last + 1 < first + count;
+    // Windows goes by the MBR alone: it may have made a partition longer there, or put one over others of the GPT.
+    const auto isThere = [&](const GptSlot& slot) {
+      const bool isShorter = slot.first == first && slot.last + 1 < first + count;
+      return slot.inUse && slot.first <= first && slot.last >= first && !isShorter;
     };
     const bool isPartition = raw.type != 0 && raw.type != MbrEntry::protectiveType && !raw.isLink();
     if (!isPartition || first == 0 || first > disk.lastSector() || count == 0) continue;
-    const std::vector<GptSlot>& slots = asRead.gpt()->table->slots;
-    if (isLost || std::ranges::none_of(slots, isOver) || std::ranges::any_of(slots, isShorter))
+    if (isLost || std::ranges::none_of(asRead.gpt()->table->slots, isThere))
       partitions.emplace_back(first, first + count);
   }
   return partitions;

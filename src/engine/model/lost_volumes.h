@@ -37,7 +37,8 @@ std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);
 bool isDoubted(const stddisk& disk, std::uint64_t start);
 
 using SectorRange = std::pair<std::uint64_t, std::uint64_t>;  // the first one and the end
-/// The partitions that a hybrid MBR names beside a GPT that was lost, or where a sound one has none or a shorter one.
+/// The partitions that a hybrid MBR names beside a GPT that was lost, or that begin where a sound one has none or a
+/// shorter one.
 std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk);
 
 /// Whether a partition of its GPT lies where the second copy usually does. That is elsewhere then.

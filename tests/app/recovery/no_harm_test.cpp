@@ -1087,7 +1087,12 @@ TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
                {{table("label: gpt\\n1M,20M\\n21M,10M\\n31M,40M"), shell("sgdisk -h 2 $disk"), encrypted(21),
                  at(31, 40, ext4), deleted("3"), shell("echo ',40M' | sfdisk -q -Y dos -N 2 -w never -W never $disk")},
                 "gpt 1:1+20 2:21+10 3:31+40 beside 21+40",
-                "gpt 1:1+20 2:21+10 beside 21+40"}};
+                "gpt 1:1+20 2:21+10 beside 21+40"},
+               // It has put one over a partition that only the GPT names.
+               {{table("label: gpt\\n1M,20M\\n21M,40M"), shell("sgdisk -h 2 $disk"), deleted("2"),
+                 shell("echo 41M,20M | sfdisk -q -a -w never -W never $disk"), at(31, 8, ext4), encrypted(21)},
+                "gpt 1:1+20 2:41+20 3:31+8 beside 21+40",
+                "gpt 1:1+20 2:41+20 beside 21+40"}};
   for (const auto& given : cases) {
     for (const bool isWanted : {true, false}) {
       DiskImage disk(diskSectors);
