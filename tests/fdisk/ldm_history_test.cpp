@@ -889,6 +889,45 @@ TEST_F(GroupWithAPast, ReadsNoHalfThatHasHeardNothingOfTheNewerOne) {
   }
 }
 
+TEST_F(GroupWithAPast, RemembersWhatAReturningDiskKnewOfAMissingOne) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {3, 4});
+  const RecordGuid guid = guidOf(mirror);
+  keepOnly({2, 3});
+  store(2);
+  keepOnly({1, 4});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const std::vector<std::byte> newer = writeHalf(mirror, 4);
+  keepOnly({2});
+  store(2);
+  keepOnly({1, 2});
+  store(2);
+  disks.putBack(3);
+  EXPECT_TRUE(firstSectorOf(guid).empty());
+  disks.putBack(4);
+  giveUpHalf(mirror, 3);
+  EXPECT_EQ(firstSectorOf(guid), newer);
+}
+
+TEST_F(GroupWithAPast, CountsAHalfThatWasMadeAnewAfterItsDisksWereUsedByTurns) {
+  for (int i = 0; i < 4; ++i) disks.add();
+  disks.makeGroup();
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  keepOnly({2, 3});
+  make(LdmVolType::Mirrored, 200, {2, 3});
+  keepOnly({3});
+  store(3);
+  keepOnly({4});
+  store(4);
+  keepOnly({1, 2, 3, 4});
+  reactivate(mirror);
+  EXPECT_TRUE(isThere(mirror));
+  disks.take(2);
+  EXPECT_TRUE(isThere(mirror));
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfThatWasMadeAnewSinceAReturningDiskKnewItAsOld) {
   makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
@@ -926,8 +965,7 @@ TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   keepOnly({3, 4, copy});
   store(3);
   keepOnly({2, 3, 4});
-  EXPECT_TRUE(isThere(mirror));
-  giveUpHalf(mirror);
+  giveUpHalf(mirror);  // each has called the other's half old
   EXPECT_TRUE(isThere(mirror));
 }
 
@@ -944,6 +982,35 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfACopyThatWasUsedApartWhereTheDiskItselfWasTh
   store(3);
   keepOnly({3, copy});
   EXPECT_TRUE(firstSectorOf(guid).empty());
+}
+
+TEST_F(GroupWithAPast, MixesNoColumnWithThoseThatWereWrittenWithACopyOfItsDisk) {
+  for (int i = 0; i < 8; ++i) {  // numbers grow by chance
+    makeGroup(4);
+    const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
+    const RecordGuid guid = guidOf(raid);
+    const std::uint32_t copy = disks.addCopy(disks.image(3).path(), disks.image(3).lastSector() + 1);
+    keepOnly({1, 2, copy});
+    store(1);
+    const std::vector<std::byte> newer(raid.size * sectorSize, std::byte{7});
+    LdmDiskGroup group = disks.read();
+    VolumeOfGroup(group, *group.findVolumeByGuid(guid), disks.sectors()).write(0, newer);
+    const auto read = [&](const std::vector<std::uint32_t>& ids) {
+      keepOnly(ids);
+      group = disks.read();
+      return VolumeOfGroup(group, *group.findVolumeByGuid(guid), disks.sectors()).read(0, raid.size);
+    };
+    const auto expectNewer = [&] {
+      EXPECT_EQ(read({1, 2, 3}), newer);
+      EXPECT_TRUE(read({1, 3}).empty());
+    };
+    keepOnly({3, 4});
+    store(3);
+    expectNewer();
+    keepOnly({1, 2, copy});
+    store(1);
+    expectNewer();
+  }
 }
 
 TEST_F(GroupWithAPast, ReadsTheHalvesThatWereUsedLongerThanTheCopyOfAMissingDisk) {
@@ -986,6 +1053,24 @@ TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
   EXPECT_TRUE(isThere(volume));
   const LdmDiskGroup group = disks.read();
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::FailedRedundancy);
+}
+
+TEST_F(GroupWithAPast, ReadsNoOldColumnThatCameBackBeforeThoseWhoKnowIt) {
+  for (int i = 0; i < 5; ++i) disks.add();
+  disks.makeGroup();
+  disks.take(5);
+  const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  const RecordGuid guid = guidOf(raid);
+  disks.take(1);
+  store(4);  // the first column counts as old from here on
+  keepOnly({5});
+  store(5);
+  keepOnly({1, 4, 5});
+  make(LdmVolType::Mirrored, 300, {1, 4}, true);  // brings the first column, too
+  disks.putBack(2);
+  EXPECT_TRUE(firstSectorOf(guid).empty());
+  disks.putBack(3);
+  EXPECT_FALSE(firstSectorOf(guid).empty());
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
@@ -1655,7 +1740,24 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAVolumeOfItsOwnK
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   group = disks.read();
   EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
-  EXPECT_EQ(std::ranges::count(group.volumes(), own.size, &LdmVolume::size), 1);
+  store(1);
+  EXPECT_EQ(std::ranges::count(disks.read().volumes(), own.size, &LdmVolume::size), 1);
+}
+
+TEST_F(GroupWithAPast, CountsANewHalfOfAMirrorWhoseOtherDiskStaysOut) {
+  makeGroup(3);
+  keepOnly({1, 2});
+  const RecordGuid guid = guidOf(make(LdmVolType::Mirrored, 300, {1, 2}));
+  keepOnly({3});
+  store(3);
+  keepOnly({1, 2, 3});
+  store(1);  // brings its half
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(group.findDiskById(2)->diskType, LdmDiskType::Stalled);
+  ASSERT_EQ(AddMirror(group, group.findVolumeByGuid(guid)->rid, {{group.findDiskById(3)->diskRid, 300}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(guid)), LdmVolumeState::Healthy);
 }
 
 TEST_F(GroupWithAPast, BringsNoOldDataOfAnotherVolumeWithAReactivation) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <map>
 #include <utility>
 
 namespace Fdisk::Ldm {
@@ -99,6 +100,13 @@ bool Records::lacksData(const Vblk& plex) const {
          });
 }
 
+bool Records::tellDisksOf(std::uint64_t store) const {
+  return std::ranges::any_of(records_, [&](const Vblk& record) {
+    const auto* disk = record.as<DiskFields>();
+    return disk && disk->LogId == store;
+  });
+}
+
 std::uint64_t Records::maxRid() const {
   std::uint64_t highest = 0;
   for (const Vblk& record : records_) highest = std::max(highest, record.rid);
@@ -107,6 +115,26 @@ std::uint64_t Records::maxRid() const {
 
 bool Records::hasName(std::string_view name) const {
   return std::ranges::find(records_, name, &Vblk::name) != records_.end();
+}
+
+std::uint64_t lastWriteOf(const Records& records, const Vblk& volume,
+                          const std::function<std::uint64_t(const Vblk& piece)>& lastStoreOf) {
+  std::size_t needed = 1;
+  std::vector<std::uint64_t> stores;  // the last with each whole plex or column
+  for (const Vblk* plex : records.childrenOf(volume)) {
+    const auto& fields = *plex->as<PlexFields>();
+    const bool isParity = fields.Layout == PlexFields::raid;
+    if (isParity) needed = std::max<std::uint64_t>(fields.NumCol, 2) - 1;
+    std::map<std::uint64_t, std::uint64_t> parts;
+    for (const Vblk* piece : records.childrenOf(*plex)) {
+      const std::uint64_t store = lastStoreOf(*piece);
+      std::uint64_t& part = parts.try_emplace(isParity ? piece->as<SubdiskFields>()->PlexIdx : 0, store).first->second;
+      part = std::min(part, store);
+    }
+    for (const auto& [number, store] : parts) stores.push_back(store);
+  }
+  std::ranges::sort(stores, std::greater());
+  return stores.size() < needed ? 0 : stores[needed - 1];
 }
 
 }  // namespace Fdisk::Ldm

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <vector>
 
 #include "fdisk/ldm/vblk.h"
@@ -65,12 +66,19 @@ class Records {
   bool waitsForData(const Vblk& subdisk) const;
   /// Of a mirror's plex: whether some of it was never written, so that it doesn't even have old data.
   bool lacksData(const Vblk& plex) const;
+  /// Whether they say which disks took part in this store. Only our own stores note that.
+  bool tellDisksOf(std::uint64_t store) const;
   std::uint64_t maxRid() const;
   bool hasName(std::string_view name) const;
 
  private:
   std::vector<Vblk> records_;
 };
+
+/// From this store on nobody can have written a volume: that takes one whole plex, or all columns of RAID-5 but one.
+/// The function names the last store that a piece took part in.
+std::uint64_t lastWriteOf(const Records& records, const Vblk& volume,
+                          const std::function<std::uint64_t(const Vblk& piece)>& lastStoreOf);
 
 }  // namespace Ldm
 }  // namespace Fdisk

@@ -208,7 +208,7 @@ void useDisksWithDamagedCopies(LdmDiskGroup& group) {
   for (LdmDisk& disk : group.disks) {
     if (disk.diskType != LdmDiskType::Corrupted || disk.diskRid == 0) continue;
     disk.diskType = LdmDiskType::Stalled;
-    disk.past.mayHoldMore = disk.past.mayBeNewest = true;
+    disk.past.mayHoldMore = disk.past.mayBeNewest = disk.past.mayBeOlder = true;
   }
 }
 
@@ -233,17 +233,16 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
     forEach([&](LdmDisk& disk, const Database& own) {
       if (stampOf(copy) > own.vmdb.timestamp.value()) noteOlderHalves(disk.past, own.records, copy.database.records);
-      noteOutdatedPieces(group, disk.past, own.records, group.disks[copy.disk], copy.database.records);
     });
     if (stampOf(copy) < group.dbTimestamp) group.disks[copy.disk].formerLayouts = formerLayoutsOf(copy.database, group);
   }
-  for (const LdmDisk& missing : group.disks) {
-    if (missing.diskType != LdmDiskType::Missing) continue;
-    // It has heard no more than the group.
-    forEach([&](LdmDisk& disk, const Database& own) {
-      noteOutdatedPieces(group, disk.past, own.records, missing, group.records);
-    });
-  }
+  std::vector<const Database*> databases;
+  for (const Copy& copy : copies) databases.push_back(&copy.database);
+  std::set<std::uint64_t> old;
+  forEach([&](LdmDisk& disk, const Database& own) {
+    if (disk.diskRid != 0 && disk.past.mayBeNewest) old.merge(oldPiecesBy(group, own, databases));
+  });
+  markAsOld(group, old);
   takeDisksBack(group);
   forEach(keepOwnPlaces);
 }

@@ -50,6 +50,9 @@ struct DiskPast {
   /// The group knows the disk from another time than it does itself. One of the two is a copy, or was put back to an
   /// old state, or they were used apart.
   bool isOfOtherTime = false;
+  /// What it holds of mirrors and RAID-5 volumes may be older than the group thinks: the group has had it, or a copy of
+  /// it, since the disk's own last store, or its database can't be read.
+  bool mayBeOlder = false;
   /// Volumes that the group doesn't know, each whole copy with all its pieces: the disk's own records, but for the RIDs
   /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in
   /// an older state, only what this disk has.
@@ -59,14 +62,6 @@ struct DiskPast {
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
   /// place.
   std::set<std::uint64_t> lostPieces;
-  /// Pieces on this disk that nobody can have written while it was used apart, for too much of their volume was
-  /// missing.
-  std::set<std::uint64_t> unwrittenPieces;
-  /// Pieces on other disks that the group calls good, and that may be older than what this one has.
-  std::set<std::uint64_t> contestedPieces;
-  /// Those of them whose disks can't know better: this one knows their last store, or they know none of the stores that
-  /// the good pieces have taken part in since. Of missing disks only the last good halves of mirrors.
-  std::set<std::uint64_t> outdatedPieces;
 
   /// Whether something may be there that the group doesn't know.
   bool hasOwnData() const { return mayHoldMore || ownVolumes.size() != 0; }

@@ -102,7 +102,7 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
       const LdmDisk* disk = findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID);
-      const bool isOld = records.waitsForData(*subdisk) || isContested(subdisk->rid) || isToBeFilled(*subdisk);
+      const bool isOld = records.waitsForData(*subdisk) || isToBeFilled(*subdisk);
       if (disk && !isOld) used.insert(disk);
     }
   }
@@ -115,7 +115,7 @@ bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
     // One that was used apart still is a copy where the group has had the disk itself since.
     const auto* record = records.fieldsOf<DiskFields>(disk->diskRid);
     const bool wasReplaced = record && record->LogId > disk->heads.vmdb.committedLogId.value();
-    const bool isOlderCopy = disk->past.isOfOtherTime && (!disk->past.mayBeNewest || wasReplaced);
+    const bool isOlderCopy = disk->past.mayBeOlder && (!disk->past.mayBeNewest || wasReplaced);
     return !isOlderCopy && disk->lastStore != 0 && disk->lastStore == (*used.begin())->lastStore;
   });
 }
@@ -140,12 +140,6 @@ bool LdmDiskGroup::isToBeFilled(const Vblk& piece) const {
   });
 }
 
-/// Two disks have called each other's data old. Somebody has to choose.
-bool LdmDiskGroup::isContested(std::uint64_t subdiskRid) const {
-  return std::ranges::any_of(disks,
-                             [&](const LdmDisk& disk) { return disk.past.contestedPieces.contains(subdiskRid); });
-}
-
 Common::Error LdmDiskGroup::checkChangeable() const {
   if (!isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
   const auto isMixed = [&](const Vblk& record) { return record.kind() == VblkKind::Volume && mayBeMixed(record); };
@@ -155,51 +149,17 @@ Common::Error LdmDiskGroup::checkChangeable() const {
 
 namespace {
 
-/// Of a disk that was used apart: the last store before that, if another disk was away since then. Else the newest.
-std::uint64_t lastStoreWithGroup(const LdmDiskGroup& group, const LdmDisk& disk) {
-  const auto numberOf = [&](const LdmDisk& each) {
-    const auto* record = group.records.fieldsOf<DiskFields>(each.diskRid);
-    return record ? record->LogId : 0;
-  };
-  for (const LdmDisk& other : group.disks) {
-    const bool wasOnlyAway = other.lastStore != 0 && !other.past.isOfOtherTime && !other.past.mayBeNewest;
-    if (wasOnlyAway && numberOf(other) == numberOf(disk)) return other.lastStore;
-  }
-  return group.dbTimestamp;
+/// Disks that were away together since their last store with the group have the same state of the volume.
+bool mayBeOlder(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& volume) {
+  return disk.past.mayBeOlder && !group.wereUsedTogether(volume);
 }
 
-/// The last store that a piece took part in. One that can't tell may be the newest, and so may a missing one.
-std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& piece, bool isOfOneTime) {
+/// The last store that a piece took part in. A missing one may be the newest.
+std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
   const LdmDisk* disk = group.findDiskByRid(piece.as<SubdiskFields>()->DiskRID);
-  const bool isStalled = disk && disk->diskType == LdmDiskType::Stalled;
-  if (group.records.waitsForData(piece) || group.isContested(piece.rid)) return 0;
-  if (isStalled && disk->past.unwrittenPieces.contains(piece.rid) && !isOfOneTime) {
-    return lastStoreWithGroup(group, *disk);
-  }
-  if (!isStalled || (disk->past.mayBeNewest && !isOfOneTime)) return group.dbTimestamp;
-  const bool isOlder = disk->past.isOfOtherTime && !isOfOneTime;
-  return isOlder || disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
-}
-
-/// From this store on nobody can have written a mirror or a RAID-5 volume: that takes one whole plex, or all columns
-/// but one.
-std::uint64_t lastWriteOf(const LdmDiskGroup& group, const Vblk& volume) {
-  const bool isParity = hasParity(group.volumeTypeOf(volume)), isOfOneTime = group.wereUsedTogether(volume);
-  std::size_t needed = 1;
-  std::vector<std::uint64_t> stores;  // the last with each whole plex or column
-  for (const Vblk* plex : group.records.childrenOf(volume)) {
-    const auto& fields = *plex->as<PlexFields>();
-    if (isParity) needed = std::max<std::uint64_t>(fields.NumCol, 2) - 1;
-    std::map<std::uint64_t, std::uint64_t> parts;
-    for (const Vblk* piece : group.records.childrenOf(*plex)) {
-      const std::uint64_t store = group.isToBeFilled(*piece) ? 0 : lastStoreOf(group, *piece, isOfOneTime);
-      std::uint64_t& part = parts.try_emplace(isParity ? piece->as<SubdiskFields>()->PlexIdx : 0, store).first->second;
-      part = std::min(part, store);
-    }
-    for (const auto& [number, store] : parts) stores.push_back(store);
-  }
-  std::ranges::sort(stores, std::greater());
-  return stores.size() < needed ? group.dbTimestamp : stores[needed - 1];
+  if (group.records.waitsForData(piece) || group.isToBeFilled(piece)) return 0;
+  if (!disk || disk->diskType != LdmDiskType::Stalled) return group.dbTimestamp;
+  return mayBeOlder(group, *disk, volume) || disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
 }
 
 }  // namespace
@@ -207,8 +167,10 @@ std::uint64_t lastWriteOf(const LdmDiskGroup& group, const Vblk& volume) {
 std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   const LdmVolType type = volumeTypeOf(volume);
   const bool isRedundant = hasMirrors(type) || hasParity(type);
-  const std::uint64_t lastWrite = isRedundant ? lastWriteOf(*this, volume) : 0;
-  const bool isOfOneTime = isRedundant && wereUsedTogether(volume);
+  // A store that tells its disks has marked what was away.
+  const bool mayBeUnmarked = isRedundant && !records.tellDisksOf(vmdb.committedLogId.value());
+  const auto lastStore = [&](const Vblk& piece) { return lastStoreOf(*this, volume, piece); };
+  const std::uint64_t lastWrite = mayBeUnmarked ? lastWriteOf(records, volume, lastStore) : 0;
   std::set<std::uint64_t> current;
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* piece : records.childrenOf(*plex)) {
@@ -216,9 +178,9 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
       const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
       if (!disk || !disk->isUsable() || disk->past.lostPieces.contains(piece->rid)) continue;
       if (subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) continue;
-      const bool isInDoubt = (disk->past.mayBeNewest || disk->past.isOfOtherTime) && !isOfOneTime;
-      const bool wasAway = disk->diskType == LdmDiskType::Stalled && (isInDoubt || disk->lastStore < lastWrite);
-      const bool isOld = records.waitsForData(*piece) || isContested(piece->rid) || wasAway;
+      const bool wasAway =
+          disk->diskType == LdmDiskType::Stalled && (disk->lastStore < lastWrite || mayBeOlder(*this, *disk, volume));
+      const bool isOld = records.waitsForData(*piece) || wasAway;
       if (!isRedundant || !isOld) current.insert(piece->rid);
     }
   }
@@ -297,8 +259,7 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
         extent.volumeOffset = subdisk.VolOff;
         extent.plex = number;
         extent.column = static_cast<std::uint32_t>(column);
-        extent.status =
-            waits || (subdisk.Flags & SubdiskFields::waitsForRebuild) || (isRedundant && isContested(record->rid));
+        extent.status = waits || (subdisk.Flags & SubdiskFields::waitsForRebuild);
         const LdmDiskType state = isAsNew ? LdmDiskType::Dynamic : isThere ? disk->diskType : LdmDiskType::Missing;
         extent.state = static_cast<std::uint32_t>(state);
         layout.push_back(extent);

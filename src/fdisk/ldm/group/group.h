@@ -61,8 +61,6 @@ class LdmDiskGroup {
   std::uint64_t firstPlexStripeSize(const Vblk& volume) const;
   LdmVolType volumeTypeOf(const Vblk& volume) const { return records.volumeTypeOf(volume); }
   LdmVolumeState GetVolumeState(const Vblk& volume) const;
-  /// Whether a disk that was used apart calls this piece old.
-  bool isContested(std::uint64_t subdiskRid) const;
   /// Whether the next store gives the piece all its data. It says nothing then of when the others were written.
   bool isToBeFilled(const Vblk& piece) const;
   /// Whether all its disks are there, but for those whose data are old, and their last store was the same one, wherever

@@ -1,6 +1,5 @@
 // Bringing disks back that missed changes, and the volumes on them.
 #include "fdisk/ldm/group/edit.h"
-#include "fdisk/ldm/group/returned_disks.h"
 #include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
@@ -44,13 +43,6 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
     std::set<std::uint64_t> columns;
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
       auto* subdisk = group.records.fieldsOf<SubdiskFields>(rid);
-      if (group.isContested(rid)) {
-        if (plex->Layout == PlexFields::raid) {
-          subdisk->Flags |= SubdiskFields::waitsForRebuild;
-        } else {
-          plex->PlxFlags |= PlexFields::waitsForCopy;
-        }
-      }
       if (!(subdisk->Flags & SubdiskFields::waitsForRebuild)) continue;
       subdisk->Flags &= ~SubdiskFields::waitsForRebuild;
       columns.insert(subdisk->PlexIdx);
@@ -72,35 +64,6 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   if (isActive(*volume)) return;
   volume->VolState = {'A', 'C', 'T', 'I', 'V', 'E'};
   stampRecord(group, volumeRid);
-}
-
-/// Whether the disk would bring a mirror's half, or a part of a volume: a missing disk may have newer data of it.
-bool mayBringOldData(const LdmDisk& disk) {
-  return std::ranges::any_of(disk.past.ownVolumes, [&](const Vblk& record) {
-    const auto* volume = record.as<VolumeFields>();
-    const auto* piece = record.as<SubdiskFields>();
-    return (volume && volume->NumChild > 1) || (piece && piece->DiskRID != disk.diskRid);
-  });
-}
-
-/// Disks without a piece of the volume that call some of it old. As long as they stay out, they would go on saying so
-/// when it is whole again. One that can't come back does no more harm than that, nor does one that nobody has asked for
-/// and that might bring old data.
-void reactivateDisksThatContest(LdmDiskGroup& group, std::uint64_t volumeRid) {
-  const std::vector<LdmDisk> disks = group.disks;
-  for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
-    for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
-      for (const LdmDisk& disk : disks) {
-        if (!disk.past.contestedPieces.contains(rid)) continue;
-        LdmDiskGroup changed = group;
-        const auto isBrought = [&](const LdmDisk& other) {
-          return mayBringOldData(other) && changed.findDiskById(other.id)->diskType == LdmDiskType::Dynamic;
-        };
-        const bool isBack = reactivateStalledDisk(changed, disk.diskRid).ok();
-        if (isBack && std::ranges::none_of(group.disks, isBrought)) group = std::move(changed);
-      }
-    }
-  }
 }
 
 }  // namespace
@@ -145,11 +108,15 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
-    Common::Error error = isRedundant ? Common::Error() : takeAsItIs(changed, volumeRid);
+    // What may be put together of old and new pieces is taken as it is.
+    if (!isRedundant) {
+      for (LdmDisk& disk : changed.disks) {
+        if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0)
+          disk.past.isOfOtherTime = false;
+      }
+    }
+    Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
     if (error.failed()) return error;
-    error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
-    if (error.failed()) return error;
-    reactivateDisksThatContest(changed, volumeRid);
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
     const bool isThere =
         isRedundant ? hasSource(changed, volumeRid) : changed.GetVolumeState(volume) != LdmVolumeState::Failed;

@@ -31,13 +31,6 @@ bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
          });
 }
 
-/// Whether nothing became of the volume on either side.
-bool isUnchanged(const LdmDiskGroup& group, const Records& own, const Vblk& volume, const Vblk& known) {
-  const std::vector<const Vblk*> plexes = own.childrenOf(volume);
-  return commitIdOf(volume) == commitIdOf(known) && plexes.size() == group.records.childrenOf(known).size() &&
-         std::ranges::all_of(plexes, [&](const Vblk* plex) { return hasSame(group.records, *plex); });
-}
-
 /// Whether no other half of a mirror was known to be better when the disk was last used, or none that the group has
 /// kept.
 bool wasTheBetterHalf(const LdmDiskGroup& group, const Vblk& known, const Records& own, const Vblk& plex) {
@@ -58,16 +51,23 @@ const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& p
 
 /// What records have of a piece that others name, on the same disk. The numbers don't tell: a new volume may get those
 /// of a deleted one.
-const SubdiskFields* findPiece(const Records& records, const Vblk& disk, const Records& others,
-                               const SubdiskFields& piece) {
+const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece) {
   const VolumeFields* volume = volumeOfPiece(others, piece);
   for (const Vblk* record : records.childrenOf(disk)) {
     const auto& found = *record->as<SubdiskFields>();
     if (found.Start != piece.Start || found.VolOff != piece.VolOff) continue;
     const VolumeFields* of = volumeOfPiece(records, found);
-    if (volume && of && of->GUID == volume->GUID) return &found;
+    if (volume && of && of->GUID == volume->GUID) return record;
   }
   return nullptr;
+}
+
+const Vblk* findVolume(const Records& records, const RecordGuid& guid) {
+  const auto found = std::ranges::find_if(records, [&](const Vblk& record) {
+    const auto* volume = record.as<VolumeFields>();
+    return volume && volume->GUID == guid;
+  });
+  return found == records.end() ? nullptr : &*found;
 }
 
 std::vector<const Vblk*> piecesOf(const Records& records, const Vblk& volume) {
@@ -155,10 +155,11 @@ void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& ow
     if (place.PlexRID != plex.rid) continue;
     // Of a volume that has grown, the group may have the part that is older.
     const Vblk& record = *group.records.findRecordByRid(disk.diskRid);
-    if (const SubdiskFields* older = findPiece(group.records, record, own.records, place)) {
-      if (older->Size >= place.Size) continue;
-      place.Start += older->Size;
-      place.Size -= older->Size;
+    if (const Vblk* older = findPiece(group.records, record, own.records, place)) {
+      const std::uint64_t kept = older->as<SubdiskFields>()->Size;
+      if (kept >= place.Size) continue;
+      place.Start += kept;
+      place.Size -= kept;
     }
     if (isKeptAsRest(group, disk.diskRid, place)) continue;
     place.Flags |= SubdiskFields::waitsForRebuild;
@@ -244,10 +245,8 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
         // Disks of another time are known to fit together only as long as they stay together.
         const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
-        // A disk that was only away knows nothing that the group has forgotten.
-        const bool wasOnlyAway = !disk.past.isOfOtherTime && !disk.past.mayBeNewest;
-        const bool isKnownToBeOld = !isLoose && wasOnlyAway && group.records.waitsForData(*piece);
-        const bool isKept = isCurrent(piece) ? !isMixed && (countsAlone || !needsOthers) : canLackIt || isKnownToBeOld;
+        const bool isKept = isLoose ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
+                                    : isCurrent(piece) || canLackIt || !disk.past.mayBeOlder;
         if (!isKept) disks.erase(disk.diskRid);
       }
     }
@@ -265,8 +264,8 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
     const Records& there = other.past.ownVolumes;
     const auto isGoodHalf = [&](const Vblk& record) {
       const auto* half = record.as<PlexFields>();
-      return half && !(half->PlxFlags & PlexFields::waitsForCopy) &&
-             there.parentOf(record)->as<VolumeFields>()->GUID == volume.GUID;
+      const auto* of = half ? there.parentOf(record)->as<VolumeFields>() : nullptr;
+      return of && of->GUID == volume.GUID && (of->NumChild == 1 || !(half->PlxFlags & PlexFields::waitsForCopy));
     };
     return other.lastStore > lastStore && std::ranges::any_of(there, isGoodHalf) && !hasSame(there, plex);
   });
@@ -315,114 +314,150 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
 
 }  // namespace
 
-/// As far as the group knows.
-static std::uint64_t lastStoreOf(const LdmDiskGroup& group, const LdmDisk& disk) {
-  const auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
-  return record ? record->LogId : 0;
+/// A mirror's only half counts, though it waited for a copy of another.
+static bool isOldPiece(const Records& records, const Vblk& piece) {
+  const Vblk& plex = *records.parentOf(piece);
+  const bool isOnly =
+      plex.as<PlexFields>()->Layout != PlexFields::raid && records.childrenOf(*records.parentOf(plex)).size() == 1;
+  return isOnly ? records.lacksData(plex) : records.waitsForData(piece);
 }
 
-/// Whether the piece is on a disk that took part in this one's last store, and is a member or was one since. The group
-/// has learnt from that one what this one says.
-static bool isOnWitness(const LdmDiskGroup& group, const Database& own, const Vblk* piece) {
-  const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-  const Vblk* record = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
-  if (!record || record->as<DiskFields>()->LogId != own.ownDisk()->as<DiskFields>()->LogId) return false;
-  return disk->diskType == LdmDiskType::Dynamic || lastStoreOf(group, *disk) > own.vmdb.committedLogId.value();
-}
-
-/// Whether the piece's disk is there, and this database knows the last store that it took part in.
-static bool knowsLastStore(const LdmDiskGroup& group, const Records& own, const Vblk* piece) {
-  const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-  const Vblk* record = disk && disk->isUsable() ? own.findDiskByGuid(disk->diskGuid) : nullptr;
-  if (!record) return false;
-  const std::uint64_t store = record->as<DiskFields>()->LogId;
-  // An older copy says nothing of the disk that it stands for.
-  return store == disk->heads.vmdb.committedLogId.value() && store >= lastStoreOf(group, *disk);
-}
-
-/// Since this store of the disk, its own database has changed a volume, or has called some of it old, for it was
-/// written with the rest. If the group still has any of that rest, what it has beside it may be as old.
-static void noteContestedPieces(const LdmDiskGroup& group, const Database& database, std::uint64_t store,
-                                DiskPast& past) {
-  const Records& own = database.records;
-  // Only our own stores tell which disks were there.
-  const bool tellsDisks = database.ownDisk()->as<DiskFields>()->LogId > store;
-  const auto mayBeWrittenSince = [&](const Vblk* piece) {
-    const auto* disk = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-    return !own.waitsForData(*piece) && (!tellsDisks || !disk || disk->LogId > store);
-  };
-  for (const Vblk& volume : own) {
-    const auto* fields = volume.as<VolumeFields>();
-    const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-    if (!known || !isRedundant(group, *known)) continue;
-    std::set<std::uint64_t> written;
-    const std::vector<const Vblk*> pieces = piecesOf(own, volume), knownPieces = piecesOf(group.records, *known);
-    // The half that was kept of a mirror counts, though it waited for a copy of another.
-    const bool isKeptHalf = own.childrenOf(volume).size() == 1 && hasMirrors(group.volumeTypeOf(*known));
-    for (const Vblk* piece : pieces) {
-      const bool hasData = isKeptHalf ? !own.lacksData(*own.parentOf(*piece)) : !own.waitsForData(*piece);
-      if (hasData) written.insert(piece->rid);
-    }
-    const auto lastChangeOf = [&](const Vblk* piece) {
-      return std::max(commitIdOf(*piece), commitIdOf(*group.records.parentOf(*piece)));
-    };
-    // Another piece may have got the number of one that was given up, and one that has grown has a new number.
-    const auto isWritten = [&](const Vblk* piece) {
-      const auto& now = *piece->as<SubdiskFields>();
-      return std::ranges::any_of(pieces, [&](const Vblk* each) {
-        const auto& then = *each->as<SubdiskFields>();
-        const bool isSame = each->rid == piece->rid || (then.PlexRID == now.PlexRID && lastChangeOf(piece) <= store);
-        return isSame && written.contains(each->rid) && then.DiskRID == now.DiskRID && then.Start == now.Start;
-      });
-    };
-    const bool hasChanged = commitIdOf(volume) > store && !isUnchanged(group, own, volume, *known);
-    if (!hasChanged && (written.size() == pieces.size() || std::ranges::none_of(pieces, mayBeWrittenSince))) continue;
-    if (std::ranges::none_of(knownPieces, isWritten)) continue;
-    const bool isHeard = std::ranges::any_of(
-        knownPieces, [&](const Vblk* piece) { return isWritten(piece) && isOnWitness(group, database, piece); });
-    for (const Vblk* piece : knownPieces) {
-      const bool wasMadeSince = lastChangeOf(piece) > database.vmdb.committedLogId.value();
-      if (isWritten(piece) || (isHeard && wasMadeSince)) continue;
-      past.contestedPieces.insert(piece->rid);
-      if (knowsLastStore(group, own, piece)) past.outdatedPieces.insert(piece->rid);
-    }
-  }
-}
-
-/// Whether the disk's own database has a whole copy of the volume, or all columns but one, on disks that were there
-/// after this store.
-static bool hadSourceSince(const Records& own, const Vblk& volume, std::uint64_t store) {
-  return std::ranges::any_of(own.childrenOf(volume), [&](const Vblk* plex) {
-    std::set<std::uint64_t> missing;
-    for (const Vblk* piece : own.childrenOf(*plex)) {
-      const auto& subdisk = *piece->as<SubdiskFields>();
-      const auto* disk = own.fieldsOf<DiskFields>(subdisk.DiskRID);
-      if (own.waitsForData(*piece) || (disk && disk->LogId <= store)) missing.insert(subdisk.PlexIdx);
-    }
-    return missing.size() <= (plex->as<PlexFields>()->Layout == PlexFields::raid ? 1 : 0);
+/// The last store by which those who have this database can have written the volume.
+static std::uint64_t lastWriteBy(const Database& own, const Vblk& volume) {
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  const bool tellsDisks = own.records.tellDisksOf(last);
+  return lastWriteOf(own.records, volume, [&](const Vblk& piece) -> std::uint64_t {
+    const auto* disk = own.records.fieldsOf<DiskFields>(piece.as<SubdiskFields>()->DiskRID);
+    return isOldPiece(own.records, piece) ? 0 : tellsDisks && disk ? disk->LogId : last;
   });
 }
 
-/// Since this store, which the disk took part in with its group.
-static void noteUnwrittenPieces(const LdmDiskGroup& group, const Database& own, std::uint64_t store, DiskPast& past) {
-  const Vblk& ownRecord = *own.ownDisk();
-  const std::uint64_t ownStore = ownRecord.as<DiskFields>()->LogId;
-  const auto tookPart = [&](const Vblk& record) {
-    const auto* other = record.as<DiskFields>();
-    return other && record.rid != ownRecord.rid && other->LogId == store;
+/// Whether these records have all that the other database says of its volume: a disk that has learnt of the last write
+/// there took part in a later store here. Of a volume that a disk has brought, only those know that have a piece of it.
+static bool haveHeardOf(const Records& records, const Database& other, const Vblk& volume) {
+  const auto& fields = *volume.as<VolumeFields>();
+  const Vblk* here = findVolume(records, fields.GUID);
+  if (!here) return false;
+  const bool wasBrought = here->as<VolumeFields>()->Id != fields.Id;
+  const std::vector<const Vblk*> pieces = wasBrought ? piecesOf(records, *here) : std::vector<const Vblk*>();
+  const auto hasGoodPiece = [&](const Vblk& now, const Vblk& then) {
+    return std::ranges::any_of(pieces, [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const Vblk* there = place.DiskRID == now.rid ? findPiece(other.records, then, records, place) : nullptr;
+      return there && !isOldPiece(other.records, *there);
+    });
   };
-  // Others than our own stores don't tell which disks were there, and a copy of the disk may not know this one.
-  if (ownStore <= store || own.vmdb.committedLogId.value() != ownStore || std::ranges::none_of(own.records, tookPart)) {
-    return;
+  const std::uint64_t store = lastWriteBy(other, volume);
+  return std::ranges::any_of(other.records, [&](const Vblk& then) {
+    const auto* disk = then.as<DiskFields>();
+    const Vblk* now = disk && disk->LogId >= store ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+    return now && now->as<DiskFields>()->LogId >= disk->LogId && (!wasBrought || hasGoodPiece(*now, then));
+  });
+}
+
+/// Disks that should have been in this database's last store, and whose own say nothing of it: copies may have been
+/// there in their place.
+static std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const Database& own,
+                                                     const std::vector<const Database*>& databases) {
+  std::set<std::uint64_t> found;
+  const Vblk* ownDisk = own.ownDisk();
+  const std::uint64_t last = ownDisk ? ownDisk->as<DiskFields>()->LogId : 0;
+  for (const LdmDisk& disk : group.disks) {
+    const Vblk* then = disk.isUsable() && disk.diskRid != 0 ? own.records.findDiskByGuid(disk.diskGuid) : nullptr;
+    if (last == 0 || !then || then->as<DiskFields>()->LogId != last) continue;
+    const bool hadIt = std::ranges::any_of(databases, [&](const Database* each) {
+      const bool isOfDisk = each->privHead.diskGuid.text() == disk.diskGuid &&
+                            each->vmdb.timestamp.value() == disk.heads.vmdb.timestamp.value();
+      return isOfDisk && each->records.tellDisksOf(last);
+    });
+    if (!hadIt) found.insert(disk.diskRid);
   }
+  return found;
+}
+
+/// What these disks have of a volume may be older than what the database's own disk has, if the group calls both good,
+/// or the database knows a later state of it.
+static std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, const LdmDiskGroup& group,
+                                             const Database& own, const Vblk& known) {
+  std::set<std::uint64_t> beside, older;
+  if (diskRids.empty()) return older;
+  const auto lastChangeOf = [](const Records& records, const Vblk& piece) {
+    return std::max(commitIdOf(piece), commitIdOf(*records.parentOf(piece)));
+  };
+  const Vblk* ownDisk = group.records.findDiskByGuid(own.privHead.diskGuid.text());
+  bool isOwnGood = false;
+  for (const Vblk* piece : piecesOf(group.records, known)) {
+    const auto& place = *piece->as<SubdiskFields>();
+    isOwnGood |= ownDisk && place.DiskRID == ownDisk->rid && !isOldPiece(group.records, *piece);
+    if (!diskRids.contains(place.DiskRID)) continue;
+    beside.insert(piece->rid);
+    const Vblk* disk = own.records.findDiskByGuid(group.findDiskByRid(place.DiskRID)->diskGuid);
+    const Vblk* there = findPiece(own.records, *disk, group.records, place);
+    if (there && lastChangeOf(own.records, *there) > lastChangeOf(group.records, *piece)) older.insert(piece->rid);
+  }
+  return isOwnGood ? beside : older;
+}
+
+/// Whether disks that are missing may have gone on alone with the volume, as these records know it.
+static bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own, const Vblk& volume) {
+  const auto isAway = [&](const Vblk& piece) {
+    const auto* disk = own.fieldsOf<DiskFields>(piece.as<SubdiskFields>()->DiskRID);
+    return std::ranges::none_of(group.disks, [&](const LdmDisk& each) {
+      return disk && each.isUsable() && each.diskGuid == disk->DiskGuid.text;
+    });
+  };
+  return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
+}
+
+std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
+                                    const std::vector<const Database*>& others) {
+  const std::set<std::uint64_t> copied = disksWithoutLastStore(group, own, others);
+  std::set<std::uint64_t> old;
   for (const Vblk& volume : own.records) {
     const auto* fields = volume.as<VolumeFields>();
     const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-    if (!known || !isRedundant(group, *known) || !isUnchanged(group, own.records, volume, *known)) continue;
-    if (hadSourceSince(own.records, volume, store)) continue;
-    for (const Vblk* piece : piecesOf(own.records, volume)) {
-      if (piece->as<SubdiskFields>()->DiskRID == ownRecord.rid) past.unwrittenPieces.insert(piece->rid);
+    if (!known || !isRedundant(group, *known)) continue;
+    // A disk that has joined the group since then has told it which columns are old.
+    bool hasOld = false, knowsAll = hasParity(group.volumeTypeOf(*known));
+    for (const Vblk* piece : piecesOf(group.records, *known)) {
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
+      const Vblk* there =
+          diskThere ? findPiece(own.records, *diskThere, group.records, *piece->as<SubdiskFields>()) : nullptr;
+      if (!there || !isOldPiece(own.records, *there)) continue;
+      hasOld = true;
+      knowsAll &= isOldPiece(group.records, *piece);
     }
+    if (!hasOld || !knowsAll) old.merge(olderPiecesOn(copied, group, own, *known));
+    if (haveHeardOf(group.records, own, volume)) continue;
+    const auto knowsBetter = [&](const Database* other) {
+      const Vblk* there = findVolume(other->records, fields->GUID);
+      return there && haveHeardOf(other->records, own, volume) && !haveHeardOf(own.records, *other, *there);
+    };
+    if (std::ranges::any_of(others, knowsBetter)) continue;
+
+    const bool isElsewhere = mayBeWrittenElsewhere(group, own.records, volume);
+    std::set<std::uint64_t> doubted;
+    bool hasGood = false;
+    for (const Vblk* piece : piecesOf(group.records, *known)) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const LdmDisk* disk = group.findDiskByRid(place.DiskRID);
+      const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
+      const Vblk* there = diskThere ? findPiece(own.records, *diskThere, group.records, place) : nullptr;
+      const bool isGood = there && !isOldPiece(own.records, *there);
+      hasGood |= isGood;
+      if (!isGood || (isElsewhere && disk->isUsable())) doubted.insert(piece->rid);
+    }
+    // Where the group has none of the good ones, they come back as a volume of their own.
+    if (hasGood) old.merge(doubted);
+  }
+  return old;
+}
+
+void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces) {
+  for (const std::uint64_t rid : pieces) {
+    const Vblk& piece = *group.records.findRecordByRid(rid);
+    markAsOld(group, *group.records.parentOf(*group.records.parentOf(piece)), piece);
   }
 }
 
@@ -438,6 +473,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   if (!wasOnlyAway) {
     past.isOfOtherTime =
         ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
+    // One that went on from its last store with the group still names it, and a store made apart may have the higher
+    // number.
+    past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
     past.mayBeNewest = ownStore > asKnown.LogId || wasChangedApart(group, own);
   }
 
@@ -448,21 +486,14 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
     if (isKeptAsRest(group, known->rid, *piece)) continue;  // it has no data to lose
-    const SubdiskFields* there = findPiece(own.records, *ownRecord, group.records, *piece);
-    if (!there || there->Size < piece->Size) past.lostPieces.insert(record.rid);
-  }
-  if (disk.diskRid != 0 && past.mayBeNewest) {
-    // A copy that was used apart says nothing of the others where the disk itself took part in their last store.
-    const std::uint64_t lastStore = group.vmdb.committedLogId.value();
-    const bool wasReplaced = asKnown.LogId == lastStore && own.vmdb.committedLogId.value() < lastStore;
-    if (!wasReplaced) noteContestedPieces(group, own, asKnown.LogId, past);
-    noteUnwrittenPieces(group, own, asKnown.LogId, past);
+    const Vblk* there = findPiece(own.records, *ownRecord, group.records, *piece);
+    if (!there || there->as<SubdiskFields>()->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
   const auto isKept = [&](const Vblk* piece) {
     const auto& place = *piece->as<SubdiskFields>();
     if (place.DiskRID != ownRecord->rid) return true;
-    const SubdiskFields* there = findPiece(group.records, *known, own.records, place);
-    return there && (!past.mayBeNewest || there->Size >= place.Size);
+    const Vblk* there = findPiece(group.records, *known, own.records, place);
+    return there && (!past.mayBeNewest || there->as<SubdiskFields>()->Size >= place.Size);
   };
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
     const std::vector<const Vblk*> here = own.records.childrenOf(plex);
@@ -517,39 +548,6 @@ void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer) {
   }
 }
 
-/// Whether all others of the same mirror are marked as old.
-static bool isLastHalf(const LdmDiskGroup& group, std::uint64_t plexRid) {
-  const Vblk& volume = *group.records.parentOf(*group.records.findRecordByRid(plexRid));
-  return hasMirrors(group.volumeTypeOf(volume)) &&
-         std::ranges::all_of(group.records.childrenOf(volume), [&](const Vblk* half) {
-           return half->rid == plexRid || half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
-         });
-}
-
-void noteOutdatedPieces(const LdmDiskGroup& group, DiskPast& past, const Records& own, const LdmDisk& other,
-                        const Records& there) {
-  if (other.past.isOfOtherTime) return;  // a copy says nothing of the disk that it stands for
-  for (const std::uint64_t rid : past.contestedPieces) {
-    const auto& piece = *group.records.fieldsOf<SubdiskFields>(rid);
-    const VolumeFields* volume = volumeOfPiece(group.records, piece);
-    if (piece.DiskRID != other.diskRid || !volume) continue;
-    // What is said of a missing disk may be wrong, and mustn't make another half the good one.
-    if (other.diskType == LdmDiskType::Missing && !isLastHalf(group, piece.PlexRID)) continue;
-    std::vector<const Vblk*> good;
-    for (const Vblk& record : own) {
-      const auto* fields = record.as<VolumeFields>();
-      if (fields && fields->GUID == volume->GUID) good = piecesOf(own, record);
-    }
-    std::erase_if(good, [&](const Vblk* each) { return own.waitsForData(*each); });
-    const auto isUnheard = [&](const Vblk* each) {
-      const auto* disk = own.fieldsOf<DiskFields>(each->as<SubdiskFields>()->DiskRID);
-      const Vblk* known = disk ? there.findDiskByGuid(disk->DiskGuid.text) : nullptr;
-      return known && known->as<DiskFields>()->LogId < disk->LogId;
-    };
-    if (!good.empty() && std::ranges::all_of(good, isUnheard)) past.outdatedPieces.insert(rid);
-  }
-}
-
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group) {
   std::set<RecordGuid> found;
   const Vblk* ownRecord = own.ownDisk();
@@ -580,11 +578,7 @@ static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& di
     for (const Vblk* piece : piecesOf(group.records, volume)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       const bool isMember = disk && (disk->diskType == LdmDiskType::Dynamic || diskRids.contains(disk->diskRid));
-      // What the others know of a disk that stays out would be forgotten when they are members.
-      const bool isKnownToBeOld = std::ranges::any_of(diskRids, [&](std::uint64_t rid) {
-        return group.findDiskByRid(rid)->past.outdatedPieces.contains(piece->rid);
-      });
-      if (!(isMember || isKnownToBeOld) || current.contains(piece->rid) || group.isToBeFilled(*piece)) continue;
+      if (!isMember || current.contains(piece->rid) || group.isToBeFilled(*piece)) continue;
       markAsOld(group, volume, *piece);
       if (!disk->past.lostPieces.contains(piece->rid)) continue;
       group.records.fieldsOf<SubdiskFields>(piece->rid)->Flags |= SubdiskFields::waitsForRebuild;
@@ -601,36 +595,6 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
     disk.diskType = LdmDiskType::Dynamic;
     disk.past = {};
   }
-}
-
-Common::Error takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid) {
-  const LdmDiskGroup before = group;
-  const Vblk& taken = *before.records.findRecordByRid(volumeRid);
-  const auto isOfOtherTime = [&](const LdmDisk& disk) {
-    return disk.past.isOfOtherTime && before.plexNumberOnDisk(taken, disk.diskRid) != 0;
-  };
-  for (const Vblk& volume : before.records) {
-    if (volume.kind() != VblkKind::Volume || !hasParity(before.volumeTypeOf(volume))) continue;
-    const std::set<std::uint64_t> current = before.currentPieces(volume);
-    std::set<std::uint64_t> oldColumns;
-    for (const Vblk* piece : piecesOf(before.records, volume)) {
-      const auto& subdisk = *piece->as<SubdiskFields>();
-      const LdmDisk* disk = before.findDiskByRid(subdisk.DiskRID);
-      const bool isOlder = disk && isOfOtherTime(*disk) && !disk->past.mayBeNewest;
-      if (!isOlder || current.empty() || current.contains(piece->rid)) continue;
-      markAsOld(group, volume, *piece);
-      oldColumns.insert(subdisk.PlexIdx);
-    }
-    const std::uint64_t columns = before.records.childrenOf(volume).front()->as<PlexFields>()->NumCol;
-    if (!oldColumns.empty() && oldColumns.size() + 1 >= columns) {
-      return ldmError(ErrorCode::ldmDiskStalled,
-                      "Its disks have a whole RAID-5 volume of another time, which would be lost");
-    }
-  }
-  for (LdmDisk& disk : group.disks) {
-    if (isOfOtherTime(disk)) disk.past.isOfOtherTime = false;
-  }
-  return {};
 }
 
 void noteMembers(LdmDiskGroup& group) {

@@ -14,10 +14,12 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
 /// database does.
 void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer);
 
-/// Pieces on the other disk that this one calls old, and whose disk has heard nothing of the better ones since. `there`
-/// is what the other disk's own database says; of a missing one, the group's.
-void noteOutdatedPieces(const LdmDiskGroup& group, DiskPast& past, const Records& own, const LdmDisk& other,
-                        const Records& there);
+/// Pieces of mirrors and RAID-5 volumes that this database of a disk calls old, where neither the group nor one of the
+/// other databases has learnt that and says otherwise. Also those on disks that a copy may have replaced in its last
+/// store.
+std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
+                                    const std::vector<const Database*>& others);
+void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces);
 
 /// Of a disk that has missed a store, or was cut off in it: see LdmDisk::formerLayouts.
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group);
@@ -28,10 +30,6 @@ void takeDisksBack(LdmDiskGroup& group);
 
 /// Makes these dynamic in any case.
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids);
-
-/// A volume without redundancy that may be put together of old and new pieces. The columns that its disks have of
-/// RAID-5 volumes stay old where others are newer. Fails where they are all that such a volume needs.
-Common::Error takeAsItIs(LdmDiskGroup& group, std::uint64_t volumeRid);
 
 /// Before a store: gives the records of its disks the number of the store, by which each can tell later whether it was
 /// only away. What disks that it doesn't reach have of mirrors and RAID-5 volumes is marked as old, where the others
