@@ -477,28 +477,33 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }
 
-/// Only this disk is there. Another system stores its group, notes that all others are old, and numbers no stores.
-void storeElsewhere(DynamicDisks& disks, std::uint32_t id) {
+/// Another system stores the group of the disks that are there, and numbers no stores. It notes that all others are
+/// old, or leaves that for later.
+void storeElsewhere(DynamicDisks& disks, bool marksOthers = true) {
   const LdmDiskGroup group = disks.read();
-  Database database;
-  ASSERT_EQ(readDatabase(disks.image(id), mbrPrivHeadSector, database).code(), 0u);
-  for (const Vblk& record : group.records) {
-    const auto* piece = record.as<SubdiskFields>();
-    if (!piece || piece->DiskRID == group.findDiskById(id)->diskRid) continue;
-    const auto& plex = *group.records.fieldsOf<PlexFields>(piece->PlexRID);
-    if (plex.Layout == PlexFields::raid) {
-      database.records.fieldsOf<SubdiskFields>(record.rid)->Flags |= SubdiskFields::waitsForRebuild;
-    } else {
-      database.records.fieldsOf<PlexFields>(piece->PlexRID)->PlxFlags |= PlexFields::waitsForCopy;
+  const std::uint64_t now = ldmNow();
+  for (const LdmDisk& disk : group.disks) {
+    if (!disk.isUsable()) continue;
+    Database database;
+    ASSERT_EQ(readDatabase(disks.image(disk.id), mbrPrivHeadSector, database).code(), 0u);
+    for (const Vblk& record : group.records) {
+      const auto* piece = record.as<SubdiskFields>();
+      if (!piece || !marksOthers || group.findDiskByRid(piece->DiskRID)->isUsable()) continue;
+      const auto& plex = *group.records.fieldsOf<PlexFields>(piece->PlexRID);
+      if (plex.Layout == PlexFields::raid) {
+        database.records.fieldsOf<SubdiskFields>(record.rid)->Flags |= SubdiskFields::waitsForRebuild;
+      } else {
+        database.records.fieldsOf<PlexFields>(piece->PlexRID)->PlxFlags |= PlexFields::waitsForCopy;
+      }
     }
+    const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
+    ASSERT_EQ(packRecords(database.records, slots).code(), 0u);
+    database.vmdb.committedLogId = database.vmdb.pendingLogId = database.vmdb.committedLogId.value() + 2;
+    database.vmdb.timestamp = now;
+    std::vector<std::byte> area = drawVblkArea(database.records, database.vblkArea, slots);
+    std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
+    ASSERT_EQ(writeSectors(disks.image(disk.id), database.vblkAreaStart, area).code(), 0u);
   }
-  const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
-  ASSERT_EQ(packRecords(database.records, slots).code(), 0u);
-  database.vmdb.committedLogId = database.vmdb.pendingLogId = database.vmdb.committedLogId.value() + 2;
-  database.vmdb.timestamp = ldmNow();
-  std::vector<std::byte> area = drawVblkArea(database.records, database.vblkArea, slots);
-  std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
-  ASSERT_EQ(writeSectors(disks.image(id), database.vblkAreaStart, area).code(), 0u);
 }
 
 TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince) {
@@ -510,7 +515,7 @@ TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   for (const std::uint32_t id : {1, 3}) disks.take(id);
   disks.putBack(2);
-  storeElsewhere(disks, 2);
+  storeElsewhere(disks);
   disks.take(2);
   for (const std::uint32_t id : {1, 3}) disks.putBack(id);
   make(LdmVolType::Simple, 100, {1});
@@ -1071,6 +1076,36 @@ TEST_F(GroupWithAPast, ReadsNoOldColumnThatCameBackBeforeThoseWhoKnowIt) {
   EXPECT_TRUE(firstSectorOf(guid).empty());
   disks.putBack(3);
   EXPECT_FALSE(firstSectorOf(guid).empty());
+}
+
+TEST_F(GroupWithAPast, MixesNoColumnsWhereAnotherSystemHasWrittenWithoutOne) {
+  struct Case {
+    bool marksOthers;
+    std::vector<std::vector<std::uint32_t>> stores;  // by us, after that
+    std::vector<std::uint32_t> together;
+  };
+  const Case cases[] = {{true, {{3}, {2}}, {2, 3}}, {false, {{3}}, {2, 3}}, {false, {{2}}, {1, 2, 3}}};
+  for (const Case& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    makeGroup(3);
+    const RecordGuid raid = guidOf(make(LdmVolType::Raid5, 512, {1, 2, 3}));
+    keepOnly({1, 3});
+    storeElsewhere(disks, each.marksOthers);
+    for (const auto& there : each.stores) {
+      keepOnly(there);
+      store(there.front());
+    }
+    keepOnly(each.together);
+    const LdmDiskGroup group = disks.read();
+    const Vblk& volume = *group.findVolumeByGuid(raid);
+    const std::set<std::uint64_t> current = group.currentPieces(volume);
+    const auto counts = [&](std::uint32_t id) {
+      return std::ranges::any_of(
+          group.records.childrenOf(*group.records.findRecordByRid(group.findDiskById(id)->diskRid)),
+          [&](const Vblk* piece) { return current.contains(piece->rid); });
+    };
+    EXPECT_FALSE(counts(2) && counts(3));
+  }
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {

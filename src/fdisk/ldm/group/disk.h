@@ -51,7 +51,7 @@ struct DiskPast {
   /// old state, or they were used apart.
   bool isOfOtherTime = false;
   /// What it holds of mirrors and RAID-5 volumes may be older than the group thinks: the group has had it, or a copy of
-  /// it, since the disk's own last store, or its database can't be read.
+  /// it, since the disk's own last store, or nothing tells what it has missed.
   bool mayBeOlder = false;
   /// Volumes that the group doesn't know, each whole copy with all its pieces: the disk's own records, but for the RIDs
   /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in

@@ -154,12 +154,13 @@ bool mayBeOlder(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& volu
   return disk.past.mayBeOlder && !group.wereUsedTogether(volume);
 }
 
-/// The last store that a piece took part in. A missing one may be the newest.
+/// The last store that a piece took part in. A missing one may be the newest, and so may one that can't tell.
 std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
   const LdmDisk* disk = group.findDiskByRid(piece.as<SubdiskFields>()->DiskRID);
   if (group.records.waitsForData(piece) || group.isToBeFilled(piece)) return 0;
   if (!disk || disk->diskType != LdmDiskType::Stalled) return group.dbTimestamp;
-  return mayBeOlder(group, *disk, volume) || disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
+  if (mayBeOlder(group, *disk, volume)) return disk->past.mayBeNewest ? group.dbTimestamp : 0;
+  return disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
 }
 
 }  // namespace
@@ -167,10 +168,8 @@ std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& volume, const V
 std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   const LdmVolType type = volumeTypeOf(volume);
   const bool isRedundant = hasMirrors(type) || hasParity(type);
-  // A store that tells its disks has marked what was away.
-  const bool mayBeUnmarked = isRedundant && !records.tellDisksOf(vmdb.committedLogId.value());
   const auto lastStore = [&](const Vblk& piece) { return lastStoreOf(*this, volume, piece); };
-  const std::uint64_t lastWrite = mayBeUnmarked ? lastWriteOf(records, volume, lastStore) : 0;
+  const std::uint64_t lastWrite = isRedundant ? lastWriteOf(records, volume, lastStore) : 0;
   std::set<std::uint64_t> current;
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* piece : records.childrenOf(*plex)) {

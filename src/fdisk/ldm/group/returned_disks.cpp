@@ -245,8 +245,9 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
         // Disks of another time are known to fit together only as long as they stay together.
         const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
+        const bool isKnownToBeOld = !disk.past.mayBeOlder && group.records.waitsForData(*piece);
         const bool isKept = isLoose ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
-                                    : isCurrent(piece) || canLackIt || !disk.past.mayBeOlder;
+                                    : isCurrent(piece) || canLackIt || isKnownToBeOld;
         if (!isKept) disks.erase(disk.diskRid);
       }
     }
@@ -322,14 +323,43 @@ static bool isOldPiece(const Records& records, const Vblk& piece) {
   return isOnly ? records.lacksData(plex) : records.waitsForData(piece);
 }
 
+/// Whether another system may have written the volume with the database's own disk. Its stores don't tell which other
+/// disks were there.
+static bool mayBeWrittenUnnoted(const Database& own, const Vblk& volume) {
+  const Vblk* ownDisk = own.ownDisk();
+  return ownDisk && !own.records.tellDisksOf(own.vmdb.committedLogId.value()) &&
+         std::ranges::any_of(piecesOf(own.records, volume), [&](const Vblk* piece) {
+           return piece->as<SubdiskFields>()->DiskRID == ownDisk->rid && !isOldPiece(own.records, *piece);
+         });
+}
+
 /// The last store by which those who have this database can have written the volume.
 static std::uint64_t lastWriteBy(const Database& own, const Vblk& volume) {
-  const std::uint64_t last = own.vmdb.committedLogId.value();
-  const bool tellsDisks = own.records.tellDisksOf(last);
+  const bool isUnnoted = mayBeWrittenUnnoted(own, volume);
   return lastWriteOf(own.records, volume, [&](const Vblk& piece) -> std::uint64_t {
     const auto* disk = own.records.fieldsOf<DiskFields>(piece.as<SubdiskFields>()->DiskRID);
-    return isOldPiece(own.records, piece) ? 0 : tellsDisks && disk ? disk->LogId : last;
+    return isOldPiece(own.records, piece) ? 0 : disk && !isUnnoted ? disk->LogId : own.vmdb.committedLogId.value();
   });
+}
+
+static std::uint64_t lastChangeOf(const Records& records, const Vblk& piece) {
+  return std::max(commitIdOf(piece), commitIdOf(*records.parentOf(piece)));
+}
+
+/// The last store of the disks that have a piece which the other database calls old, where these records say nothing of
+/// that. Stores of other systems, which leave no number, may have written the volume since then.
+static std::uint64_t lastStoreBeforeOld(const Records& records, const Database& other, const Vblk& volume) {
+  std::uint64_t last = 0;
+  for (const Vblk* then : piecesOf(other.records, volume)) {
+    const auto& place = *then->as<SubdiskFields>();
+    const auto* disk = other.records.fieldsOf<DiskFields>(place.DiskRID);
+    const Vblk* now = disk ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+    const Vblk* here = now ? findPiece(records, *now, other.records, place) : nullptr;
+    if (!here || isOldPiece(records, *here) || !isOldPiece(other.records, *then)) continue;
+    const std::uint64_t change = lastChangeOf(records, *here);
+    if (change <= disk->LogId || change < lastChangeOf(other.records, *then)) last = std::max(last, disk->LogId + 1);
+  }
+  return last;
 }
 
 /// Whether these records have all that the other database says of its volume: a disk that has learnt of the last write
@@ -347,7 +377,7 @@ static bool haveHeardOf(const Records& records, const Database& other, const Vbl
       return there && !isOldPiece(other.records, *there);
     });
   };
-  const std::uint64_t store = lastWriteBy(other, volume);
+  const std::uint64_t store = std::max(lastWriteBy(other, volume), lastStoreBeforeOld(records, other, volume));
   return std::ranges::any_of(other.records, [&](const Vblk& then) {
     const auto* disk = then.as<DiskFields>();
     const Vblk* now = disk && disk->LogId >= store ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
@@ -381,9 +411,6 @@ static std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& disk
                                              const Database& own, const Vblk& known) {
   std::set<std::uint64_t> beside, older;
   if (diskRids.empty()) return older;
-  const auto lastChangeOf = [](const Records& records, const Vblk& piece) {
-    return std::max(commitIdOf(piece), commitIdOf(*records.parentOf(piece)));
-  };
   const Vblk* ownDisk = group.records.findDiskByGuid(own.privHead.diskGuid.text());
   bool isOwnGood = false;
   for (const Vblk* piece : piecesOf(group.records, known)) {
@@ -436,7 +463,7 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     };
     if (std::ranges::any_of(others, knowsBetter)) continue;
 
-    const bool isElsewhere = mayBeWrittenElsewhere(group, own.records, volume);
+    const bool isElsewhere = !mayBeWrittenUnnoted(own, volume) && mayBeWrittenElsewhere(group, own.records, volume);
     std::set<std::uint64_t> doubted;
     bool hasGood = false;
     for (const Vblk* piece : piecesOf(group.records, *known)) {
@@ -477,6 +504,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     // number.
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
     past.mayBeNewest = ownStore > asKnown.LogId || wasChangedApart(group, own);
+    // Other systems don't note who was there, and may call nothing old that was only away.
+    past.mayBeOlder |= past.mayBeNewest && !own.records.tellDisksOf(own.vmdb.committedLogId.value());
   }
 
   // A disk that was cut off lacks the records of that store, but not what they name.
