@@ -1483,6 +1483,27 @@ TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
   EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
 }
 
+TEST_F(GroupWithAPast, PutsNothingOverAColumnThatWasMovedElsewhereAndWrittenWithoutAnother) {
+  makeGroup(4);
+  const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  disks.take(4);
+  LdmDiskGroup group = disks.read();
+  const std::uint64_t moved = group.findDiskById(2)->diskRid;
+  ASSERT_EQ(ReplaceRAID5Column(group, raid.rid, piecesOf(raid)[1].column, moved).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(3);
+  group = disks.read();
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  keepOnly({4});
+  store(4);
+  for (const std::uint32_t id : {1, 3, 2}) disks.putBack(id);
+  store(4);
+  group = disks.read();
+  std::uint64_t rid = 0;
+  const VolumeRequest request{.size = 500, .space = {{moved}}};
+  EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+}
+
 TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
   makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

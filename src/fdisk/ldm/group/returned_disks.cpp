@@ -91,8 +91,10 @@ std::ptrdiff_t countOnMembers(const LdmDiskGroup& group, const Records& own, con
 /// Whether a copy of a volume can't have been used without disks that are up to date. The group knows what became of
 /// it then.
 bool needsMember(const LdmDiskGroup& group, const Records& own, const Vblk& plex) {
-  const int spare = plex.as<PlexFields>()->Layout == PlexFields::raid ? 1 : 0;
-  return countOnMembers(group, own, own.childrenOf(plex)) > spare;
+  const bool isParity = plex.as<PlexFields>()->Layout == PlexFields::raid;
+  std::vector<const Vblk*> pieces = own.childrenOf(plex);
+  if (isParity) std::erase_if(pieces, [&](const Vblk* piece) { return own.waitsForData(*piece); });
+  return countOnMembers(group, own, pieces) > (isParity ? 1 : 0);
 }
 
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
