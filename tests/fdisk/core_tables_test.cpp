@@ -1042,7 +1042,9 @@ TEST(CoreTables, AFileSystemUnderATableComesBackWithoutItAndGivesWayToANewOne) {
     EXPECT_EQ(core.create(4096, 100), 0u);
     EXPECT_THAT(dumpOf(disk), testing::AllOf(HasSubstr("0x12345678"), HasSubstr("start=        4096")));
     EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
-    EXPECT_EQ(std::memcmp(&disk.sector(0)[384], code.data(), code.size()), 0);
+    if (!code.empty()) {
+      EXPECT_EQ(std::memcmp(&disk.sector(0)[62], &table[62], 440 - 62), 0);
+    }
   }
 }
 

@@ -37,7 +37,7 @@ bool beginsFileSystem(const MbrSector& sector) {
 /// What is left of a boot record would go on passing for its file system. GRUB's code stands behind the parameters of
 /// an older one, and has no use for them.
 void dropBootRecord(MbrSector& sector, bool hasSignature) {
-  constexpr std::size_t parameters = 3, code = 90;
+  constexpr std::size_t parameters = 3, code = 62;
   const std::string_view bytes(reinterpret_cast<const char*>(sector.bootCode.data()), sector.bootCode.size());
   if (bytes.find("GRUB", code) != bytes.npos) {
     std::fill_n(sector.bootCode.begin() + parameters, code - parameters, std::uint8_t{0});
