@@ -82,7 +82,7 @@ TEST(PlannedTables, ShowWhatTheCommitMakesOfThem) {
 }
 
 TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
-  constexpr std::uint64_t lastPrimary = 26624, lost = 57344;
+  constexpr std::uint64_t lastPrimary = 26624, former = 53248, lost = 57344;
   constexpr std::uint64_t lostAtEnd = 61440;  // where a GPT has its second copy
   const struct {
     const char* what;
@@ -142,6 +142,15 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
       {"a new one where that was",
        {{{Do::createPartition, 0}, {Do::setFileSystem, 0}, {Do::makeActive, 0}, {Do::setStart, lost}}},
        7},
+      {"another slot than it had",
+       {{{Do::selectHolderAtSector, lastPrimary}, {Do::deletePartition, 0}},
+        {{Do::createPartition, 0},
+         {Do::setFileSystem, 0},
+         {Do::setPrimary, 1},
+         {Do::moveEntry, 3},
+         {Do::setStart, former},
+         {Do::setLength, 2048}}},
+       6},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(example.what);
@@ -149,7 +158,8 @@ TEST(PlannedTables, HoldAllThatWasQueuedWhenTheyBecomeAGpt) {
     disk.put(makeVolume("mkswap", 2048 * 512), lost);
     disk.put(makeVolume("mkswap", 4096 * 512), lostAtEnd);
     const Recovery recovery(disk.path() + ":" + other.path());
-    findDiskByNumber(diskNumbers[0])->former.entries[lost].isActive = true;  // as systems on the disk say
+    // As systems on the disk say.
+    findDiskByNumber(diskNumbers[0])->former.entries = {{lost, {.isActive = true}}, {former, {.slot = 5}}};
     const auto make = [](std::uint64_t start, bool isPrimary) {
       queueStep({{Do::createPartition, 0},
                  {Do::setFileSystem, 0},

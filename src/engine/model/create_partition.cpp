@@ -93,8 +93,8 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   }
   const FormerEntry former = root.disk->former.entryAt(place.start);
   const std::optional<unsigned> typeless = root.findTypelessEntry(place.start);
-  const std::size_t slot =
-      typeless ? *typeless : chooseSlot(*root.disk, entries.size(), former.slot.value_or(request.value102), isFree);
+  const unsigned wanted = partition ? request.value102 : former.slot.value_or(request.value102);
+  const std::size_t slot = typeless ? *typeless : chooseSlot(*root.disk, entries.size(), wanted, isFree);
   reason = Fdisk::tableError(ErrorCode::mbrTableFull);
   if (slot == entries.size()) return nullptr;
   holder* created = fill(root, slot, place, former.mbrType.value_or(type), std::move(partition));
@@ -133,7 +133,8 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
     found = {true, old->type, old->unique, place.start, place.last(), old->attributes, old->name, nullptr};
   } else {
     const auto isFree = [&](std::size_t each) { return !table.slots[each].inUse; };
-    slot = chooseSlot(*gpt.disk, table.slots.size(), former.slot.value_or(wantedSlot.value_or(slot)), isFree);
+    const std::size_t unplanned = former.slot.value_or(wantedSlot.value_or(slot));
+    slot = chooseSlot(*gpt.disk, table.slots.size(), partition ? wantedSlot.value_or(unplanned) : unplanned, isFree);
   }
   // Old entries that the partition lies on are wrong.
   const auto isOverlapped = [&](const GptSlot& other) {
