@@ -49,6 +49,19 @@ class ApiQueue : public testing::Test {
   std::optional<Recovery> engine;
 };
 
+TEST_F(ApiQueue, GivesALostPartitionTheIdThatItsCallerKnows) {
+  constexpr std::uint64_t lost = 40960;
+  image.put(makeVolume("mkswap", 4096 * 512), lost);
+  const Commands givenUp = {{Do::setTrialMode, 0},   {Do::beginStep, 0},     {Do::selectHolderId, idOfA},
+                            {Do::copyPartition, 0},  {Do::setFileSystem, 0}, {Do::beginStep, 0},
+                            {Do::deletePartition, 0}};
+  for (const auto& [code, argument] : givenUp) lu_api_set(code, argument);
+  EXPECT_EQ(queueStep({{Do::createPartition, 0}, {Do::setPlacementMode, 1}, {Do::setStart, lost}}).describe(), u"");
+  const std::uint64_t id = partitionAt(lost);
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(partitionAt(lost), id);
+}
+
 TEST_F(ApiQueue, LeavesTheSettingsAloneThatItsCallerPutAside) {
   lu_api_set(Do::setTrialMode, 0);
   lu_api_set(Do::restoreSetting, Do::settingsGroup);

@@ -222,6 +222,7 @@ static holder* putIntoModel(EngineState& state, const PartitionParameters& found
     reason = engineFailure(EngineError::notCreated, reason);
   } else if (state.isReplaying) {
     state.runningRecord->placement = operation.placement;
+    state.runningRecord->putBackId = created->getId();
     state.runningRecord->found = found;
     addOperationRecord(state.operationRecords, EngineCommand::setPlacementMode, nullptr,
                        std::make_unique<HolderSnapshot>(*created, &operation.found));

@@ -10,6 +10,7 @@
 #include "engine/files/open_partition.h"
 #include "engine/hooks.h"
 #include "engine/lu_api.h"
+#include "engine/model/ids.h"
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
@@ -56,8 +57,13 @@ Error carryOutPlacement(EngineState& state) {
   if (gone.failed()) return engineFailure(EngineError::fileSystemFailed, gone, disk);
 
   Error reason;
-  const holder* created = putBack(placement, true, reason);
+  const std::uint32_t nextId = holderIds().rewindableNext, id = state.runningRecord->putBackId;
+  holder* created = putBack(placement, true, reason);
   if (!created) return engineFailure(EngineError::operationFailed, reason, disk);
+  if (created->getId() != id) {  // another one that was given up meanwhile had an id, too
+    created->setId(id);
+    holderIds().rewindableNext = std::max(nextId, id);
+  }
   if (reason.failed()) {
     traceText(3, reason);
     disk->getComputer()->restartRequired = true;  // the partition is there, but the system doesn't see it yet

@@ -42,6 +42,7 @@ struct JournalRecord {
   bool wasForOperation = false;               // not for the partition, though it named one
   std::uint32_t partitionAtSector = 0;        // the id of the one that it found there
   std::optional<Placement> placement;         // where it put a partition back
+  std::uint32_t putBackId = 0;                // the id that it has got
   std::optional<PartitionParameters> found;   // and what lies there
   std::shared_ptr<const PartitionPlan> plan;  // what it made of another one
   std::uint8_t letter = noLetter;             // that it gave the partition
