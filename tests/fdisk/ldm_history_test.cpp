@@ -1672,6 +1672,63 @@ TEST_F(GroupWithAPast, WritesNoVolumeWhoseDiskWouldStillCountAnotherHalf) {
   EXPECT_TRUE(isThere(volume));
 }
 
+/// The group is a third disk's, and knows a simple volume on the first. That has become a mirror apart from it, and the
+/// half on the second disk is the newer one.
+class MirrorKnownAsASimpleVolume : public GroupWithAPast {
+ protected:
+  void useApart(const std::function<void()>& meanwhile) {
+    makeGroup(3);
+    volume = make(LdmVolType::Simple, 300, {1});
+    other = make(LdmVolType::Simple, 100, {2});
+    guid = guidOf(volume);
+    disks.take(3);
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    meanwhile();
+    keepOnly({2});
+    store(2);  // the half on disk 1 is old from here on
+    newer = writeHalf(volume, 2);
+    keepOnly({3});
+    for (int i = 0; i < 4; ++i) store(3);
+    keepOnly({1, 2, 3});
+    store(3);
+    group = disks.read();
+    EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(guid)), LdmVolumeState::Failed);
+  }
+
+  Volume volume, other;
+  RecordGuid guid;
+  std::vector<std::byte> newer;
+};
+
+TEST_F(MirrorKnownAsASimpleVolume, GoesOnWithItsNewerHalf) {
+  const std::function<void()> pasts[] = {[] {}, [&] { store(1); }};  // a volume of its own keeps a disk out in any case
+  for (const auto& past : pasts) {
+    useApart(past);
+    const std::function<void()> ways[] = {[&] { store(1); }, [&] { store(2); }, [&] { reactivate(volume); }};
+    for (const auto& bringBack : ways) {
+      for (const auto& image : disks.images()) image->forgetWrites();
+      bringBack();
+      EXPECT_EQ(firstSectorOf(guid), newer);
+      for (const std::uint32_t id : {1, 2}) store(id);
+      EXPECT_EQ(firstSectorOf(guid), newer);
+      for (const auto& image : disks.images()) image->cutAfter(0);
+    }
+  }
+}
+
+TEST_F(MirrorKnownAsASimpleVolume, IsTakenAsItIsWhereTheNewerHalfCantComeBack) {
+  useApart([&] {
+    remove(other.rid);
+    store(2);  // in its place, which keeps the disk out
+  });
+  reactivate(volume);
+  EXPECT_TRUE(isThere(volume));
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(guid)), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, CountsNoColumnThatWasReplacedInAStoreThatWasCut) {
   makeGroup(4);
   const Volume volume = make(LdmVolType::Raid5, 256, {1, 2, 3}), newer{volume.rid + 1, volume.size};

@@ -8,6 +8,7 @@
 #include <tuple>
 
 #include "fdisk/core_errors.h"
+#include "fdisk/ldm/group/returned_disks.h"
 #include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
@@ -227,7 +228,7 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
     if (lost == 1 && hasParity(volumeTypeOf(volume))) return LdmVolumeState::FailedRedundancy;
     if (lost == 0 && !records.lacksData(*plex)) ++whole;
   }
-  if (whole == 0) return LdmVolumeState::Failed;
+  if (whole == 0 || !disksOfFormerMirror(*this, volume).empty()) return LdmVolumeState::Failed;
   const bool isWritable = whole == plexes.size() && !mayBeMixed(volume) && !hasFormerLayout(*this, volume);
   return isWritable ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
 }

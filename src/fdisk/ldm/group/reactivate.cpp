@@ -115,7 +115,14 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
           disk.past.isOfOtherTime = false;
       }
     }
-    Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, "ReactivateVolume: a disk stays stalled");
+    const char* complaint = "ReactivateVolume: a disk stays stalled";
+    Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
+    if (error.failed() && !isRedundant) {
+      // A newer half of it can't come back.
+      const RecordGuid guid = changed.records.fieldsOf<VolumeFields>(volumeRid)->GUID;
+      for (LdmDisk& disk : changed.disks) disk.formerLayouts.erase(guid);
+      error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
+    }
     if (error.failed()) return error;
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
     const bool isThere =

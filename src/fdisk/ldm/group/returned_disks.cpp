@@ -238,6 +238,9 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
       const std::set<std::uint64_t> current = group.currentPieces(volume);
       const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid); };
       const std::vector<const Vblk*> pieces = piecesOf(group.records, volume);
+      // Alone, the older half would be taken for the volume.
+      const std::set<std::uint64_t> halves = disksOfFormerMirror(group, volume);
+      if (!std::ranges::includes(disks, halves)) std::erase_if(disks, [&](auto rid) { return halves.contains(rid); });
       const bool needsOthers =
           std::ranges::any_of(pieces, [&](const Vblk* piece) { return isCurrent(piece) && staysOut(piece); });
       const bool isLoose = !isRedundant(group, volume);
@@ -286,7 +289,8 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     // Each half of a mirror becomes a volume, and systems go on with the newer one. A mere part yields to a whole half.
     const Vblk* known = group.findVolumeByGuid(fields.GUID);
     const bool isKnownInPart = known && isRest(group, *known) && !ownVolumes.lacksData(plex);
-    const bool takesIdentity = (!known || isKnownInPart) && !isOlderHalf(group, ownVolumes, plex);
+    const bool isKnownAsOlder = known && !disksOfFormerMirror(group, *known).empty();
+    const bool takesIdentity = (!known || isKnownInPart || isKnownAsOlder) && !isOlderHalf(group, ownVolumes, plex);
     if (takesIdentity && known) {
       const std::uint64_t part = known->rid;
       group.records.fieldsOf<VolumeFields>(part)->GUID = makeRandomGuid();
@@ -599,6 +603,27 @@ std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& gr
     if (std::ranges::any_of(piecesOf(own.records, volume), isGivenUpUnheard)) found.insert(fields->GUID);
   }
   return found;
+}
+
+std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vblk& volume) {
+  const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
+  std::set<std::uint64_t> older, others;
+  std::uint64_t lastStore = 0;
+  for (const LdmDisk& disk : group.disks) {
+    if (disk.diskType != LdmDiskType::Stalled || !disk.formerLayouts.contains(guid)) continue;
+    if (group.plexNumberOnDisk(volume, disk.diskRid) == 0) continue;
+    older.insert(disk.diskRid);
+    lastStore = std::max(lastStore, disk.lastStore);
+  }
+  if (older.empty() || isRedundant(group, volume)) return {};
+  for (const LdmDisk& disk : group.disks) {
+    const bool wasUsedSince = disk.diskType == LdmDiskType::Stalled && disk.lastStore >= lastStore;
+    if (wasUsedSince && !older.contains(disk.diskRid) && findVolume(disk.past.ownVolumes, guid))
+      others.insert(disk.diskRid);
+  }
+  if (others.empty()) return {};
+  older.merge(others);
+  return older;
 }
 
 /// What these disks and the members have of mirrors and RAID-5 volumes, where others have newer data.

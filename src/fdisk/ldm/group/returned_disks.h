@@ -24,6 +24,10 @@ void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces);
 /// Of a disk that has missed a store, or was cut off in it: see LdmDisk::formerLayouts.
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group);
 
+/// The disks of a simple volume that was a mirror when they were last used, and those that bring another half of it,
+/// which is as new or newer. None unless both are there, and not up to date.
+std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vblk& volume);
+
 /// Makes stalled disks dynamic, so that every store reaches them: each that holds nothing of its own, and whose data
 /// the others can judge. What it has of mirrors and RAID-5 volumes is marked as old where others have newer data.
 void takeDisksBack(LdmDiskGroup& group);
