@@ -482,6 +482,26 @@ TEST(ApiPartitionPlaces, AreNotThoseOfAnExtendedPartitionThatMayStartTheComputer
   }
 }
 
+TEST(ApiPartitionPlaces, OfAnEmptyExtendedOneLeadToNothingInTheContentsAtAnyWrite) {
+  bool hasFailed = true;
+  for (int write = 1; hasFailed; ++write) {
+    DiskImage image(sectors);
+    image.sfdisk("label: dos\n100,200,83\n");
+    const std::vector<std::byte> looksLikeTable = image.sector(0);
+    image.sfdisk("label: dos\n2048,4096,7\n8192,16384,5\n40960,4096,83\n");
+    image.setSector(2048, looksLikeTable);
+    const Recovery recovery(image.path(), "write " + std::to_string(write) + " gone");
+    EXPECT_FALSE(queue({{Do::selectHolderAtSector, 2048},
+                        {Do::copyPartition, 0},
+                        {Do::setFileSystem, 0},
+                        {Do::setPrimary, 1},
+                        {Do::setStart, 8193}})
+                     .failed());
+    hasFailed = Recovery::commit().failed();
+    EXPECT_THAT(listingOf(image), testing::Not(testing::HasSubstr("5:"))) << write;
+  }
+}
+
 TEST(ApiPartitionPlaces, GiveAnEmptyDiskTheTableThatTheyNeed) {
   DiskImage image(sectors);
   const Recovery recovery(image.path());

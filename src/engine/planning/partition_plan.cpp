@@ -186,12 +186,16 @@ static void takeOut(holder& partition, bool direct) {
   if (MbrTableHolder* root = direct ? disk.getMbrTableHolder(0) : nullptr) root->writeChangedOnesLast();
 }
 
-/// A primary partition is only planned in one that may give way to it.
-static void dropEmptyExtended(stddisk& disk, std::uint64_t sector) {
-  MbrTableHolder::Entry* extended = findEmptyExtended(disk, sector);
-  if (!extended) return;
+bool dropEmptyExtended(const PartitionPlan& plan) {
+  stddisk& disk = *findDiskByNumber(plan.placement.disk);
+  const holder* partition = findPartition(plan.partition);
+  const bool staysThere = partition && partition->getDisk() == &disk && partition->first == plan.placement.start;
+  if (!plan.placement.isPrimary || staysThere) return false;
+  MbrTableHolder::Entry* extended = findEmptyExtended(disk, plan.placement.start);
+  if (!extended) return false;
   *extended = {};
   disk.getMbrTableHolder(0)->markChanged();
+  return true;
 }
 
 static holder* placeInTable(stddisk& disk, const PartitionPlan& plan, const std::vector<holder*>& gone, bool direct,
@@ -199,7 +203,7 @@ static holder* placeInTable(stddisk& disk, const PartitionPlan& plan, const std:
   if (disk.isDynamicVolumeDisk()) return addVolume(disk, plan, direct, reason);
   holder* partition = findPartition(plan.partition);
   for (holder* other : gone) takeOut(*other, direct);
-  if (plan.placement.isPrimary) dropEmptyExtended(disk, plan.placement.start);
+  dropEmptyExtended(plan);
   if (partition && staysInEntry(*partition, plan.placement)) {
     reason = changeEntry(static_cast<TablePartitionHolder&>(*partition), plan, !gone.empty(), direct);
     return reason.ok() ? partition : nullptr;

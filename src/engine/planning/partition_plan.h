@@ -38,6 +38,10 @@ struct PartitionPlan {
 /// A plan that gives the partition the entry that it has now.
 PartitionPlan planOfEntry(const holder& partition);
 
+/// Takes the extended partition out of the model that gives way to the planned primary one, and answers whether there
+/// was one. Where a primary partition lies in one already, both stay.
+bool dropEmptyExtended(const PartitionPlan& plan);
+
 /// Changes the table, in the model and if direct on the disk. Whenever the power goes, the partition has its old entry
 /// or its new one. Answers the partition; null with the reason when the table can't be as planned, or a write failed.
 holder* placeOperation(const PartitionPlan& plan, bool direct, Common::Error& reason);

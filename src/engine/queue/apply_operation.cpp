@@ -256,6 +256,8 @@ Error OperationRun::clearTablesAway() {
     error = partition.removeSelf(removeWritesTable);
   }
   if (error.ok()) error = stepAside(plan_.partition);
+  // What the contents put in the place of an empty extended partition's table could pass for one.
+  if (error.ok() && dropEmptyExtended(plan_)) error = finishTableChange(disk_, true);
   return error.ok() && isTableInTheWay(plan_.partition) ? engineFailure(EngineError::notCreated, {}, &disk_) : error;
 }
 
