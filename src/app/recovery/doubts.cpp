@@ -477,7 +477,8 @@ class Weighing {
 
   /// Of a partition that another system may have made longer. What nothing tells of may reach to the disk's end.
   std::uint64_t lengthOfContents(const holder& partition) const {
-    if (const std::optional<PartitionParameters> volume = readVolumeOf(disk_, partition)) return volume->fileSystemSize;
+    const auto volume = notes_.hybridVolumes.find(partition.first);
+    if (volume != notes_.hybridVolumes.end()) return volume->second;
     const std::uint64_t longest = disk_.lastSector() + 1;
     std::uint64_t length = 0;
     for (const Note& note : notes_.volumes) {

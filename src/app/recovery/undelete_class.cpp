@@ -291,8 +291,14 @@ void undelete_class::lookInFrontOfPartitions() {
 void undelete_class::lookIntoHybridPartitions() {
   stddisk& disk = *selectDisk(regions[region_].disk);
   state_.notes->hybridPartitions.clear();  // a look that was stopped takes all for used
+  state_.notes->hybridVolumes.clear();
   for (const auto& [first, end] : partitionsBesideGpt(disk)) {
     if (!isBlank(disk, first)) state_.notes->hybridPartitions.emplace(first, end - first);
+  }
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (!item->isPartition() || !state_.notes->hybridPartitions.contains(item->first)) continue;
+    if (const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item))
+      state_.notes->hybridVolumes.emplace(item->first, volume->fileSystemSize);
   }
 }
 
