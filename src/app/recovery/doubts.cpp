@@ -475,18 +475,53 @@ class Weighing {
     return entry.first != first && entry.first < end && entry.second > first;
   }
 
-  /// Of a partition that another system may have made longer. What nothing tells of may reach to the disk's end.
-  std::uint64_t lengthOfContents(const holder& partition) const {
-    const auto volume = notes_.hybridVolumes.find(partition.first);
+  /// Of a living partition that a hybrid MBR has longer. What nothing tells of may reach to the disk's end.
+  std::uint64_t lengthOfContents(std::uint64_t start) const {
+    const auto volume = notes_.hybridVolumes.find(start);
     if (volume != notes_.hybridVolumes.end()) return volume->second;
     const std::uint64_t longest = disk_.lastSector() + 1;
     std::uint64_t length = 0;
     for (const Note& note : notes_.volumes) {
-      if (note.start != partition.first) continue;
-      const bool isOnlyOfLinux = note.kind == "LUKS";  // and tells no length, but only the GPT could change it
-      length = std::max(length, isOnlyOfLinux ? partition.count : note.length != 0 ? note.length : longest);
+      if (note.start == start) length = std::max(length, note.length != 0 ? note.length : longest);
     }
     return length != 0 ? length : longest;
+  }
+
+  /// Whether all that was met at the sector is of kinds that Windows never makes.
+  bool isUnknownToWindows(std::uint64_t start) const {
+    constexpr std::string_view kinds[] = {"LUKS", "ZFS", "bcache"};  // none notes how long it is
+    const auto isKnownNote = [&](const Note& note) {
+      return note.start == start && std::ranges::count(kinds, note.kind) == 0;
+    };
+    const auto isKnownFind = [&](const FoundPartition* find) {
+      return find->start == start && find->details->fileSystem != resizer::FSType::linuxSwap;
+    };
+    const bool isMet = std::ranges::count(notes_.volumes, start, &Note::start) != 0 ||
+                       std::ranges::count(finds_, start, &FoundPartition::start) != 0;
+    return isMet && std::ranges::none_of(notes_.volumes, isKnownNote) && std::ranges::none_of(finds_, isKnownFind);
+  }
+
+  /// Whether what begins where an entry of a hybrid MBR does leaves the find its place, though the entry doesn't.
+  bool isOutdated(const SectorRange& entry, const FoundPartition& find) const {
+    const std::uint64_t start = entry.first;
+    const auto endsInFront = [&](std::uint64_t volume, std::uint64_t length) {
+      return volume == start && volume + length <= find.start;
+    };
+    // One that tells no length was only taken to end where the find begins.
+    if (std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
+        std::ranges::any_of(volumes_, [&](auto& v) { return v.tellsLength && endsInFront(v.start, v.length); }) ||
+        (partitionAt(start) && endsInFront(start, lengthOfContents(start)))) {
+      return true;
+    }
+    // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says, and that has partitions in
+    // the entry's place by now.
+    const auto isInEntry = [&](const holder* item) { return item->first >= start && item->first < entry.second; };
+    if (start < find.start && std::ranges::any_of(partitions_, isInEntry) && isUnknownToWindows(start)) return true;
+    // Damage takes folders, too. Only its age shows that the find is what was written over them.
+    return std::ranges::any_of(finds_, [&](const FoundPartition* other) {
+      return other->start == start && other->hasLostFolders && other->birth != 0 && other->birth < find.birth &&
+             std::ranges::count(notes_.volumes, start, &Note::start) == 0;
+    });
   }
 
   /// What only the hybrid MBR names, and the find would take from it. It may be encrypted: this program can't read all
@@ -499,23 +534,8 @@ class Weighing {
     std::vector<SectorRange> extents;
     if (std::ranges::any_of(oldEntries(), isNamed)) return extents;
     for (const auto& [start, length] : notes_.hybridPartitions) {
-      const auto endsInFront = [&, first = start](std::uint64_t volume, std::uint64_t volumeLength) {
-        return volume == first && volume + volumeLength <= find.start;
-      };
-      // One that tells no length was only taken to end where the find begins.
-      const bool isOlder =
-          std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
-          std::ranges::any_of(volumes_, [&](auto& v) { return v.tellsLength && endsInFront(v.start, v.length); });
-      // Damage takes folders, too. Only its age shows that the find is what was written over them.
-      const auto isOverwritten = [&, first = start](const FoundPartition* other) {
-        return other->start == first && other->hasLostFolders && other->birth != 0 && other->birth < find.birth &&
-               std::ranges::count(notes_.volumes, first, &Note::start) == 0;
-      };
       const SectorRange entry(start, start + length);
-      if (isOlder || std::ranges::any_of(finds_, isOverwritten) || !contradicts(entry, find.start, end)) continue;
-      // Of a living partition, the GPT may have the newer length.
-      const holder* living = partitionAt(start);
-      if (!living || !endsInFront(start, lengthOfContents(*living))) extents.push_back(entry);
+      if (contradicts(entry, find.start, end) && !isOutdated(entry, find)) extents.push_back(entry);
     }
     return extents;
   }
