@@ -16,6 +16,8 @@ class SearchBoundary {
   virtual void pass(std::uint64_t place) {
     while (sector <= place) advance();
   }
+  /// Whether partitions begin at its places, and files hardly.
+  virtual bool isUsual() const { return true; }
 
   std::uint64_t sector;
 };
@@ -28,11 +30,12 @@ class CompleteSearchBoundary : public SearchBoundary {
   void pass(std::uint64_t place) override { sector = std::max(sector, place + 1); }
 };
 
-/// One place alone.
+/// One place alone, which a table names.
 class SingleSearchBoundary : public SearchBoundary {
  public:
   using SearchBoundary::SearchBoundary;
   void advance() override { sector = ~std::uint64_t{0}; }
+  bool isUsual() const override { return false; }
 };
 
 /// Every MiB, where today's partitions begin, or the same places moved by some sectors.

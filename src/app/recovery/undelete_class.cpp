@@ -12,7 +12,6 @@
 #include "engine/model/lost_volumes.h"
 #include "engine/model/stddisk.h"
 #include "engine/model/table_io.h"
-#include "engine/planning/placement.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
@@ -201,15 +200,15 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
     }
     next_ = std::min(nextPlace(boundaries_), end);
     if (next_ == end) break;
+    const bool isUsual = std::ranges::any_of(
+        boundaries_, [&](const auto& boundary) { return boundary->sector == next_ && boundary->isUsual(); });
     const std::uint64_t last = method == quick ? next_ : std::min(end, next_ + bytesPerRead / disk->sectorSize()) - 1;
     const std::optional<std::uint64_t> place = resizer::nextCandidate(*disk, next_, last, state_);
     if (state_.isCanceled()) break;  // the same places have their turn when the search goes on
     next_ = place.value_or(last) + 1;
     passPlace(boundaries_, next_ - 1);
     closeLook_.next = std::max(closeLook_.next, next_);
-    const bool isOnlyNamed = method == quick && place && !isUsualStart(*place, disk->sectorSize()) &&
-                             state_.notes->hybridPartitions.contains(*place);
-    if (place) candidate = Candidate{*place, isOnlyNamed};
+    if (place) candidate = Candidate{*place, !isUsual};
   }
   const std::uint64_t unreadable = unreadableSectors() - unreadableBefore;
   const bool hasFailed = unreadable != 0 || damagedSectors(disk) != damagedBefore;
@@ -338,11 +337,11 @@ void undelete_class::probe(Candidate candidate) {
     return other.disk == found->disk && other.isSameVolume(*found);
   };
   // A file in one that is certain, or what swapping has left, would only raise a question. What lies in any other may
-  // be newer than that.
+  // be newer than that, and one that a hybrid MBR names has raised it already.
   const auto isAround = [&](const FoundPartition& other) {
     const bool isSwapArea = !other.hasLostFolders && other.details->fileSystem == resizer::FSType::linuxSwap;
     return other.disk == found->disk && (other.isCertain() || isSwapArea) && place > other.start &&
-           place < other.volumeEnd();
+           place < other.volumeEnd() && std::ranges::count(other.rivals, place, &SectorRange::first) == 0;
   };
   if (candidate.isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {
     closeLook_.met.push_back(*found);
