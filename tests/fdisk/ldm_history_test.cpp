@@ -1466,21 +1466,50 @@ TEST_F(GroupWithAPast, ReadsAVolumeThatWasCutWhileItGrewOntoADiskThatWasUsedApar
   });
 }
 
-TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeBecameElsewhere) {
+TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownOnItsDiskAlone) {
   makeGroup(2);
-  const Volume volume = make(LdmVolType::Simple, 300, {1});
-  disks.take(2);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(GrowVolume(group, volume.rid, 5000, {{group.findDiskById(1)->diskRid}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  disks.putBack(2);
-  disks.take(1);
-  make(LdmVolType::Simple, 300, {2});
-  disks.putBack(1);
-  group = disks.read();
-  std::uint64_t rid = 0;
-  const VolumeRequest request{.size = 500, .space = {{group.findDiskById(1)->diskRid}}};
-  EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  Volume volume = make(LdmVolType::Simple, 300, {2});
+  const auto grow = [&](std::uint64_t size) {
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(GrowVolume(group, volume.rid, size, {{group.findDiskById(2)->diskRid}}).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    volume.size = size;
+    VolumeOfGroup(group, *group.records.findRecordByRid(volume.rid), disks.sectors()).write(0, volume.data());
+  };
+  // As a user does.
+  const auto shrink = [&](std::uint64_t size) {
+    CoreBench core({&disks.image(1), &disks.image(2)});
+    const RecordGuid guid = guidOf(volume);
+    const auto found = std::ranges::find_if(core.head(), [&](const auto& entry) {
+      const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
+      return location && location->volumeGuid == guid;
+    });
+    Fdisk::Parameters parameters = core.request();
+    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, found->first).id());
+    parameters.set(Fdisk::Keys::volumeSize, size);
+    parameters.set(Fdisk::Keys::realOperation, true);
+    return CoreBench::reasonOf([&] { Fdisk::throwIfFailed(core.stage.Change(parameters)); });
+  };
+  for (const bool hasMore : {false, true}) {
+    SCOPED_TRACE(hasMore);
+    keepOnly({2});
+    grow(volume.size + 2000);
+    if (hasMore) make(LdmVolType::Simple, 300, {2});
+    keepOnly({1});
+    store(1);
+    disks.putBack(2);
+    const std::uint64_t shown = disks.read().findLdmVolumeByRid(volume.rid)->size;
+    if (hasMore) {
+      EXPECT_EQ(shrink(shown - 100), Fdisk::ErrorCode::ldmDiskStalled) << "it is larger than it looks";
+    } else {
+      EXPECT_EQ(shown, volume.size);
+    }
+    store(2);
+    EXPECT_EQ(disks.read().findLdmVolumeByRid(volume.rid)->size, volume.size);
+    EXPECT_TRUE(isThere(volume));
+    grow(volume.size + 100);
+    EXPECT_TRUE(isThere(volume));
+  }
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverAColumnThatWasMovedElsewhereAndWrittenWithoutAnother) {

@@ -184,8 +184,11 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
     throw Ldm::Error(ErrorCode::ldmBadParameter);
   }
   if (isAsked(Keys::reactivateVolume)) return throwIfFailed(Ldm::ReactivateVolume(group, volumeRid));
+  const std::uint64_t shownSize = group.findLdmVolumeByRid(volumeRid)->size;
   bringDisksOf(group, volumeRid);
   const Ldm::Vblk& volume = *group.records.findRecordByRid(volumeRid);
+  // It has grown elsewhere, and whoever asked for the change didn't know.
+  if (volume.as<Ldm::VolumeFields>()->VolSize != shownSize) throw Ldm::Error(ErrorCode::ldmDiskStalled);
   if (isAsked(Keys::removeMirror)) {
     Ldm::ldmTrace("REMOVE MIRROR");
     const Ldm::Vblk* plex = group.findPlexByNumber(volume, parameters.getRequired(Keys::plexIndex));

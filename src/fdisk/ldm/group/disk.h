@@ -57,6 +57,8 @@ struct DiskPast {
   /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in
   /// an older state, only what this disk has.
   Records ownVolumes;
+  /// Volumes that lie on this disk alone, for the group as well, and have grown while it was used apart: likewise.
+  Records grownVolumes;
   /// Others lie in the place of some of its volumes, or nobody knows what the disk has.
   bool mayHoldMore = false;
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their

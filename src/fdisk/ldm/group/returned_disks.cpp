@@ -97,12 +97,14 @@ bool needsMember(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   return countOnMembers(group, own, pieces) > (isParity ? 1 : 0);
 }
 
+bool overlaps(const Vblk& record, const SubdiskFields& place) {
+  const auto* known = record.as<SubdiskFields>();
+  return known && known->DiskRID == place.DiskRID && known->Start < place.Start + place.Size &&
+         place.Start < known->Start + known->Size;
+}
+
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
-  return std::ranges::any_of(group.records, [&](const Vblk& record) {
-    const auto* known = record.as<SubdiskFields>();
-    return known && known->DiskRID == place.DiskRID && known->Start < place.Start + place.Size &&
-           place.Start < known->Start + known->Size;
-  });
+  return std::ranges::any_of(group.records, [&](const Vblk& record) { return overlaps(record, place); });
 }
 
 /// Keeps the records of a copy of a volume that the group has given up, or never had. They name the group's disks.
@@ -144,6 +146,49 @@ bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const Subdis
     const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
     return volume && isRest(group, *volume);
   });
+}
+
+/// Whether the group still has less of a volume that has grown, on the same disk alone, and nothing else in its room.
+bool canTakeGrowth(const LdmDiskGroup& group, const Records& grown, const Vblk& volume) {
+  const auto& fields = *volume.as<VolumeFields>();
+  const Vblk* known = group.findVolumeByGuid(fields.GUID);
+  if (!known || group.volumeTypeOf(*known) != LdmVolType::Simple) return false;
+  const std::vector<const Vblk*> before = piecesOf(group.records, *known);
+  const auto isFree = [&](const Vblk* piece) {
+    const auto& place = *piece->as<SubdiskFields>();
+    return std::ranges::none_of(group.records, [&](const Vblk& record) {
+      return overlaps(record, place) && std::ranges::find(before, &record) == before.end();
+    });
+  };
+  const std::vector<const Vblk*> pieces = piecesOf(grown, volume);
+  return !before.empty() && known->as<VolumeFields>()->VolSize < fields.VolSize &&
+         before.front()->as<SubdiskFields>()->DiskRID == pieces.front()->as<SubdiskFields>()->DiskRID &&
+         std::ranges::all_of(pieces, isFree);
+}
+
+/// Keeps the records of a volume that has grown on the disk alone, which knows best how much belongs to it.
+bool noteGrowth(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
+                DiskPast& past) {
+  const Vblk* known = group.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+  const auto isLost = [&](const Vblk* piece) { return past.lostPieces.contains(piece->rid); };
+  if (!known || own.records.volumeTypeOf(volume) != LdmVolType::Simple ||
+      std::ranges::any_of(piecesOf(group.records, *known), isLost)) {
+    return false;
+  }
+  LdmDiskGroup alone;
+  alone.disks = {disk};
+  alone.records.add(volume);
+  alone.records.add(*own.records.childrenOf(volume).front());
+  for (const Vblk* piece : piecesOf(own.records, volume)) {
+    Vblk here = *piece;
+    here.as<SubdiskFields>()->DiskRID = disk.diskRid;
+    alone.records.add(std::move(here));
+  }
+  if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy || !canTakeGrowth(group, alone.records, volume)) {
+    return false;
+  }
+  for (const Vblk& record : alone.records) past.grownVolumes.add(record);
+  return true;
 }
 
 /// Keeps what the disk has of a volume whose other disks are there in an older state only. It becomes a volume of its
@@ -231,7 +276,13 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece);
         return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
       };
-      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone)) disks.erase(rid);
+      const auto hasNoRoom = [&](const Vblk& record) {
+        return record.kind() == VblkKind::Volume && !canTakeGrowth(group, disk.past.grownVolumes, record);
+      };
+      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) ||
+          std::ranges::any_of(disk.past.grownVolumes, hasNoRoom)) {
+        disks.erase(rid);
+      }
     }
     for (const Vblk& volume : group.records) {
       if (volume.kind() != VblkKind::Volume) continue;
@@ -275,6 +326,23 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
     };
     return other.lastStore > lastStore && std::ranges::any_of(there, isGoodHalf) && !hasSame(there, plex);
   });
+}
+
+/// The group learns how large they are by now.
+void adoptGrowth(LdmDiskGroup& group, const Records& grownVolumes) {
+  for (const Vblk& volume : grownVolumes) {
+    if (volume.kind() != VblkKind::Volume || !canTakeGrowth(group, grownVolumes, volume)) continue;
+    const auto& fields = *volume.as<VolumeFields>();
+    const std::uint64_t rid = group.findVolumeByGuid(fields.GUID)->rid, plexRid = plexesOf(group, rid).front();
+    for (const std::uint64_t piece : subdisksOf(group, plexRid)) group.records.deleteRecordByRid(piece);
+    for (const Vblk* piece : piecesOf(grownVolumes, volume)) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
+      addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+    }
+    group.records.fieldsOf<VolumeFields>(rid)->VolSize = fields.VolSize;
+    for (const std::uint64_t changed : {plexRid, rid}) stampRecord(group, changed);
+  }
 }
 
 /// Volumes that only the disk knows become the group's. Of one that lies on several disks the first brings all.
@@ -564,6 +632,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
+      const bool wasUsedApart = past.mayBeNewest && !past.mayBeOlder;
+      if (wasUsedApart && noteGrowth(group, disk, own, *volume, past)) continue;
       if (isOwn(*plex, *volume, knownVolume)) noteOwnPlex(group, own.records, *plex, past);
       if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, past);
     }
@@ -644,6 +714,7 @@ static void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& di
 
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   markOldPieces(group, diskRids);
+  for (const std::uint64_t rid : diskRids) adoptGrowth(group, group.findDiskByRid(rid)->past.grownVolumes);
   // Their own volumes come after that, for they are as old or as new as the disks say.
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   for (const std::uint64_t rid : diskRids) {
