@@ -514,8 +514,11 @@ class Weighing {
       return true;
     }
     // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says, and that has partitions in
-    // the entry's place by now.
-    const auto isInEntry = [&](const holder* item) { return item->first >= start && item->first < entry.second; };
+    // the entry's place by now. An empty one may have been put there by mistake.
+    const auto isInEntry = [&](const holder* item) {
+      const bool isUsed = item->first == start || notes_.hybridVolumes.contains(item->first);
+      return item->first >= start && item->first < entry.second && isUsed;
+    };
     if (start < find.start && std::ranges::any_of(partitions_, isInEntry) && isUnknownToWindows(start)) return true;
     // Damage takes folders, too. Only its age shows that the find is what was written over them.
     return std::ranges::any_of(finds_, [&](const FoundPartition* other) {

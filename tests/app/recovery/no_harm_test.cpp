@@ -1112,7 +1112,12 @@ TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
                {{table("label: gpt\\n1M,20M\\n21M,40M"), shell("sgdisk -h 2 $disk"), deleted("2"),
                  shell("echo 41M,20M | sfdisk -q -a -w never -W never $disk"), at(31, 8, ext4), encrypted(21)},
                 "gpt 1:1+20 2:41+20 3:31+8 beside 21+40",
-                "gpt 1:1+20 2:41+20 beside 21+40"}};
+                "gpt 1:1+20 2:41+20 beside 21+40"},
+               // An empty one was put there by mistake, and the find is a file.
+               {{table("label: gpt\\n1M,20M\\n21M,170M"), shell("sgdisk -h 2 $disk"), at(21, 170, bcache),
+                 at(31, 10, ntfs), deleted("2"), shell("echo 61M,10M | sfdisk -q -a -w never -W never $disk")},
+                "gpt 1:1+20 2:61+10 3:31+10 beside 21+170",
+                "gpt 1:1+20 2:61+10 beside 21+170"}};
   for (const auto& given : cases) {
     for (const bool isWanted : {true, false}) {
       DiskImage disk(diskSectors);
