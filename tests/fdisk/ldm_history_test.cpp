@@ -1108,6 +1108,17 @@ TEST_F(GroupWithAPast, MixesNoColumnsWhereAnotherSystemHasWrittenWithoutOne) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsColumnsThatAgreeThoughADiskWithoutOneWasUsedAlone) {
+  makeGroup(4);
+  const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  const std::vector<std::vector<std::uint32_t>> stores = {{1, 2, 3}, {4}, {1, 2, 4}, {1, 2, 3, 4}};
+  for (const std::vector<std::uint32_t>& there : stores) {
+    keepOnly(there);
+    store(there.front());
+  }
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
   makeGroup(3);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});

@@ -302,8 +302,11 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         // Disks of another time are known to fit together only as long as they stay together.
         const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
         const bool isKnownToBeOld = !disk.past.mayBeOlder && group.records.waitsForData(*piece);
-        const bool isKept = isLoose ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
-                                    : isCurrent(piece) || canLackIt || isKnownToBeOld;
+        // A column that was written without others is of no use without them.
+        const bool fitsAlone = !needsOthers || !hasParity(group.volumeTypeOf(volume));
+        const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
+                            : isCurrent(piece) ? fitsAlone
+                                               : canLackIt || isKnownToBeOld;
         if (!isKept) disks.erase(disk.diskRid);
       }
     }
@@ -537,7 +540,8 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     };
     if (std::ranges::any_of(others, knowsBetter)) continue;
 
-    const bool isElsewhere = !mayBeWrittenUnnoted(own, volume) && mayBeWrittenElsewhere(group, own.records, volume);
+    const bool isElsewhere = !hasParity(group.volumeTypeOf(*known)) && !mayBeWrittenUnnoted(own, volume) &&
+                             mayBeWrittenElsewhere(group, own.records, volume);
     std::set<std::uint64_t> doubted;
     bool hasGood = false;
     for (const Vblk* piece : piecesOf(group.records, *known)) {
