@@ -1480,6 +1480,7 @@ TEST_F(GroupWithAPast, ReadsAVolumeThatWasCutWhileItGrewOntoADiskThatWasUsedApar
 TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownOnItsDiskAlone) {
   makeGroup(2);
   Volume volume = make(LdmVolType::Simple, 300, {2});
+  make(LdmVolType::Simple, 100, {2});  // so that it gets another piece
   const auto grow = [&](std::uint64_t size) {
     LdmDiskGroup group = disks.read();
     ASSERT_EQ(GrowVolume(group, volume.rid, size, {{group.findDiskById(2)->diskRid}}).code(), 0u);
@@ -1515,7 +1516,7 @@ TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownOnItsDiskAlone) {
     } else {
       EXPECT_EQ(shown, volume.size);
     }
-    store(2);
+    hasMore ? reactivate(volume) : store(2);
     EXPECT_EQ(disks.read().findLdmVolumeByRid(volume.rid)->size, volume.size);
     EXPECT_TRUE(isThere(volume));
     grow(volume.size + 100);

@@ -64,6 +64,8 @@ struct DiskPast {
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
   /// place.
   std::set<std::uint64_t> lostPieces;
+  /// Volumes of which it says itself that its own piece is old.
+  std::set<RecordGuid> outdatedVolumes;
 
   /// Whether something may be there that the group doesn't know.
   bool hasOwnData() const { return mayHoldMore || ownVolumes.size() != 0; }

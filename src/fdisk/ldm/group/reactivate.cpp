@@ -69,13 +69,17 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
 }  // namespace
 
 Common::Error reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid, const char* complaint) {
+  std::set<std::uint64_t> disks;  // a volume that has grown on its disk gets other pieces
   for (const std::uint64_t plexRid : plexesOf(group, volumeRid)) {
     for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
-      Common::Error error = reactivateStalledDisk(group, group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-      if (error.ok()) continue;
-      ldmTrace("%s", complaint);
-      return error;
+      disks.insert(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
     }
+  }
+  for (const std::uint64_t disk : disks) {
+    Common::Error error = reactivateStalledDisk(group, disk);
+    if (error.ok()) continue;
+    ldmTrace("%s", complaint);
+    return error;
   }
   return {};
 }

@@ -586,6 +586,12 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.mayBeOlder |= past.mayBeNewest && !own.records.tellDisksOf(own.vmdb.committedLogId.value());
   }
 
+  for (const Vblk& record : own.records) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (!piece || piece->DiskRID != ownRecord->rid || !own.records.waitsForData(record)) continue;
+    past.outdatedVolumes.insert(own.records.parentOf(*own.records.parentOf(record))->as<VolumeFields>()->GUID);
+  }
+
   // A disk that was cut off lacks the records of that store, but not what they name.
   const bool wasCutOff =
       wasOnlyAway && (ownStore != asKnown.LogId || own.storeOnDisk != own.vmdb.committedLogId.value());
@@ -683,15 +689,19 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
   const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
   std::set<std::uint64_t> older, others;
   std::uint64_t lastStore = 0;
+  bool knowsItself = false;
   for (const LdmDisk& disk : group.disks) {
     if (disk.diskType != LdmDiskType::Stalled || !disk.formerLayouts.contains(guid)) continue;
     if (group.plexNumberOnDisk(volume, disk.diskRid) == 0) continue;
     older.insert(disk.diskRid);
     lastStore = std::max(lastStore, disk.lastStore);
+    knowsItself |= disk.past.outdatedVolumes.contains(guid);
   }
   if (older.empty() || isRedundant(group, volume)) return {};
   for (const LdmDisk& disk : group.disks) {
-    const bool wasUsedSince = disk.diskType == LdmDiskType::Stalled && disk.lastStore >= lastStore;
+    // After a store of both, either half may be the good one.
+    const bool isNewer = disk.lastStore > lastStore || (disk.lastStore == lastStore && knowsItself);
+    const bool wasUsedSince = disk.diskType == LdmDiskType::Stalled && isNewer;
     if (wasUsedSince && !older.contains(disk.diskRid) && findVolume(disk.past.ownVolumes, guid))
       others.insert(disk.diskRid);
   }
