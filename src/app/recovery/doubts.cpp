@@ -516,7 +516,8 @@ class Weighing {
     // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says, and that has partitions in
     // the entry's place by now. An empty one may have been put there by mistake.
     const auto isInEntry = [&](const holder* item) {
-      const bool isUsed = item->first == start || notes_.hybridVolumes.contains(item->first);
+      const bool isUsed = item->first == start || notes_.hybridVolumes.contains(item->first) ||
+                          std::ranges::count(notes_.volumes, item->first, &Note::start) != 0;
       return item->first >= start && item->first < entry.second && isUsed;
     };
     if (start < find.start && std::ranges::any_of(partitions_, isInEntry) && isUnknownToWindows(start)) return true;
