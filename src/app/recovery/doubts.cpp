@@ -513,14 +513,8 @@ class Weighing {
         (partitionAt(start) && endsInFront(start, lengthOfContents(start)))) {
       return true;
     }
-    // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says, and that has partitions in
-    // the entry's place by now. An empty one may have been put there by mistake.
-    const auto isInEntry = [&](const holder* item) {
-      const bool isUsed = item->first == start || notes_.hybridVolumes.contains(item->first) ||
-                          std::ranges::count(notes_.volumes, item->first, &Note::start) != 0;
-      return item->first >= start && item->first < entry.second && isUsed;
-    };
-    if (start < find.start && std::ranges::any_of(partitions_, isInEntry) && isUnknownToWindows(start)) return true;
+    // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says.
+    if (start < find.start && partitionAt(start) && isUnknownToWindows(start)) return true;
     // Damage takes folders, too. Only its age shows that the find is what was written over them.
     return std::ranges::any_of(finds_, [&](const FoundPartition* other) {
       return other->start == start && other->hasLostFolders && other->birth != 0 && other->birth < find.birth &&

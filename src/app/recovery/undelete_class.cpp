@@ -295,8 +295,7 @@ void undelete_class::lookIntoHybridPartitions() {
     if (!isBlank(disk, first)) state_.notes->hybridPartitions.emplace(first, end - first);
   }
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
-    const auto beginsIn = [&](const auto& entry) { return item->first - entry.first < entry.second; };
-    if (!item->isPartition() || std::ranges::none_of(state_.notes->hybridPartitions, beginsIn)) continue;
+    if (!item->isPartition() || !state_.notes->hybridPartitions.contains(item->first)) continue;
     if (const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item))
       state_.notes->hybridVolumes.emplace(item->first, volume->fileSystemSize);
   }

@@ -76,7 +76,7 @@ class ForeignNotes {
   std::map<std::uint64_t, std::uint64_t> lvmVolumes;
   /// The same of what a hybrid MBR names and no sound GPT does, if anything lies at its start.
   std::map<std::uint64_t, std::uint64_t> hybridPartitions;
-  /// The same of the volumes in living partitions that begin in the place of one of them.
+  /// The same of the volumes in those of them that are living partitions.
   std::map<std::uint64_t, std::uint64_t> hybridVolumes;
 
  private:

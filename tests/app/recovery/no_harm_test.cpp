@@ -736,8 +736,9 @@ const Case cases[] = {
       shell("echo 41M,40M | sfdisk -q -a -w never -W never $disk"), at(21, 10, luks), at(31, 10, ext4),
       at(41, 40, ext4)},
      "31+10 LUKS:21+10",
-     "gpt 1:1+20 2:41+40 3:31+10",
-     std::nullopt},
+     "gpt 1:1+20 2:41+40",
+     Sectors{},
+     false},
     {"APartitionThatAHybridMbrNamesInAnOlderOne",
      {at(21, 100, oldExt4), table("label: gpt\\n1M,20M\\nstart=63495,size=20M"), shell("sgdisk -h 2 $disk"),
       volume(63495, 20 * MiB, ntfs), deleted("2")},
@@ -750,8 +751,9 @@ const Case cases[] = {
       shell("printf '31M,40M\\n101M,40M\\n' | sfdisk -q -a -w never -W never $disk"), at(31, 40, ext4),
       at(101, 40, luks), deleted("2")},
      "31+40 LUKS:21+10",
-     "gpt 1:1+20 2:31+40 3:101+40",
-     std::nullopt},
+     "gpt 1:1+20 3:101+40",
+     Sectors{},
+     false},
     {"APartitionAtAnUnusualPlaceThatAHybridMbrNames",
      {table("label: gpt\\nfirst-lba: 34\\nstart=40,size=20M\\nstart=41000,size=50M\\nstart=143400,size=20M"),
       shell("sgdisk -h 2:3 $disk"), volume(40, 20 * MiB, fat16), volume(41000, 50 * MiB, luks),
@@ -1092,39 +1094,40 @@ TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
   const struct {
     std::vector<Step> history;
     std::string with, without;  // the find at 31 MiB
-  } cases[] = {{{table("label: gpt\\n1M,20M\\n21M,20M"), imageOfSmallerDisk},
-                "gpt 1:1+20 3:31+20 beside 31+20",
-                "gpt 1:1+20 2:21+20 beside 31+20"},
-               {{at(31, 60, ext4), table("label: gpt\\n1M,20M\\n41M,40M"), shell("sgdisk -h 1:2 $disk"),
-                 at(1, 20, ext4), bitLocker(41 * MiB, 40 * MiB), zeroed(1, 33), zeroed(diskSectors - 33, 33)},
-                "gpt 1:1+20 2:31+60 beside 1+20",
-                "gpt 1:1+20 beside 1+20 41+40"},
-               // LUKS tells no length.
-               {{at(31, 20, ext4), table("label: gpt\\n1M,20M\\n21M,40M\\n61M,20M"), shell("sgdisk -h 1:2:3 $disk"),
-                 at(1, 20, ext4), at(21, 40, luks), at(61, 20, ext4), zeroed(1, 33), zeroed(diskSectors - 33, 33)},
-                "gpt 1:1+20 2:31+20 3:61+20 beside 1+20 21+10 61+20",
-                "gpt 1:1+20 2:61+20 beside 1+20 21+40 61+20"},
-               // An older table makes the find longer than its volume.
-               {{table("label: dos\\n30M,60M,5\\n31M,50M"), table("label: gpt\\n1M,20M\\n31M,20M\\n61M,20M"),
-                 shell("sgdisk -h 1:2:3 $disk"), at(1, 20, ext4), at(31, 20, ext4), encrypted(61), zeroed(1, 33),
-                 zeroed(diskSectors - 33, 33)},
-                "gpt 1:1+20 2:31+50 beside 1+20 31+50",
-                "gpt 1:1+20 beside 1+20 31+20 61+20"},
-               // Windows has made an encrypted partition longer, and changed only the table that it goes by.
-               {{table("label: gpt\\n1M,20M\\n21M,10M\\n31M,40M"), shell("sgdisk -h 2 $disk"), encrypted(21),
-                 at(31, 40, ext4), deleted("3"), shell("echo ',40M' | sfdisk -q -Y dos -N 2 -w never -W never $disk")},
-                "gpt 1:1+20 2:21+10 3:31+40 beside 21+40",
-                "gpt 1:1+20 2:21+10 beside 21+40"},
-               // It has put one over a partition that only the GPT names.
-               {{table("label: gpt\\n1M,20M\\n21M,40M"), shell("sgdisk -h 2 $disk"), deleted("2"),
-                 shell("echo 41M,20M | sfdisk -q -a -w never -W never $disk"), at(31, 8, ext4), encrypted(21)},
-                "gpt 1:1+20 2:41+20 3:31+8 beside 21+40",
-                "gpt 1:1+20 2:41+20 beside 21+40"},
-               // An empty one was put there by mistake, and the find is a file.
-               {{table("label: gpt\\n1M,20M\\n21M,170M"), shell("sgdisk -h 2 $disk"), at(21, 170, bcache),
-                 at(31, 10, ntfs), deleted("2"), shell("echo 61M,10M | sfdisk -q -a -w never -W never $disk")},
-                "gpt 1:1+20 2:61+10 3:31+10 beside 21+170",
-                "gpt 1:1+20 2:61+10 beside 21+170"}};
+  } cases[] = {
+      {{table("label: gpt\\n1M,20M\\n21M,20M"), imageOfSmallerDisk},
+       "gpt 1:1+20 3:31+20 beside 31+20",
+       "gpt 1:1+20 2:21+20 beside 31+20"},
+      {{at(31, 60, ext4), table("label: gpt\\n1M,20M\\n41M,40M"), shell("sgdisk -h 1:2 $disk"), at(1, 20, ext4),
+        bitLocker(41 * MiB, 40 * MiB), zeroed(1, 33), zeroed(diskSectors - 33, 33)},
+       "gpt 1:1+20 2:31+60 beside 1+20",
+       "gpt 1:1+20 beside 1+20 41+40"},
+      // LUKS tells no length.
+      {{at(31, 20, ext4), table("label: gpt\\n1M,20M\\n21M,40M\\n61M,20M"), shell("sgdisk -h 1:2:3 $disk"),
+        at(1, 20, ext4), at(21, 40, luks), at(61, 20, ext4), zeroed(1, 33), zeroed(diskSectors - 33, 33)},
+       "gpt 1:1+20 2:31+20 3:61+20 beside 1+20 21+10 61+20",
+       "gpt 1:1+20 2:61+20 beside 1+20 21+40 61+20"},
+      // An older table makes the find longer than its volume.
+      {{table("label: dos\\n30M,60M,5\\n31M,50M"), table("label: gpt\\n1M,20M\\n31M,20M\\n61M,20M"),
+        shell("sgdisk -h 1:2:3 $disk"), at(1, 20, ext4), at(31, 20, ext4), encrypted(61), zeroed(1, 33),
+        zeroed(diskSectors - 33, 33)},
+       "gpt 1:1+20 2:31+50 beside 1+20 31+50",
+       "gpt 1:1+20 beside 1+20 31+20 61+20"},
+      // Windows has made an encrypted partition longer, and changed only the table that it goes by.
+      {{table("label: gpt\\n1M,20M\\n21M,10M\\n31M,40M"), shell("sgdisk -h 2 $disk"), encrypted(21), at(31, 40, ext4),
+        deleted("3"), shell("echo ',40M' | sfdisk -q -Y dos -N 2 -w never -W never $disk")},
+       "gpt 1:1+20 2:21+10 3:31+40 beside 21+40",
+       "gpt 1:1+20 2:21+10 beside 21+40"},
+      // It has put one over a partition that only the GPT names.
+      {{table("label: gpt\\n1M,20M\\n21M,40M"), shell("sgdisk -h 2 $disk"), deleted("2"),
+        shell("echo 41M,20M | sfdisk -q -a -w never -W never $disk"), at(31, 8, ext4), encrypted(21)},
+       "gpt 1:1+20 2:41+20 3:31+8 beside 21+40",
+       "gpt 1:1+20 2:41+20 beside 21+40"},
+      // A new one lies over an encrypted one that was lost, and the find is a file in that.
+      {{table("label: gpt\\n1M,20M\\n21M,170M"), shell("sgdisk -h 2 $disk"), at(21, 170, bcache), at(31, 10, ntfs),
+        deleted("2"), shell("echo 61M,10M | sfdisk -q -a -w never -W never $disk"), at(61, 10, ext4)},
+       "gpt 1:1+20 2:61+10 3:31+10 beside 21+170",
+       "gpt 1:1+20 2:61+10 beside 21+170"}};
   for (const auto& given : cases) {
     for (const bool isWanted : {true, false}) {
       DiskImage disk(diskSectors);
