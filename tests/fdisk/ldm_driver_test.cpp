@@ -447,6 +447,19 @@ TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {
   }
 }
 
+TEST(LdmDriver, ABasicDiskShowsNoFileSystemThatWasThereBeforeItsDatabase) {
+  DiskImage disk(sectors);
+  outputOf("mkfs.fat -I --mbr=n " + disk.path());
+  disk.sfdisk("2048,8000");
+  CoreBench core({&disk});
+  ASSERT_EQ(convert(core), 0u);
+  const auto volume = std::ranges::find_if(core.head(), [](const auto& entry) { return !entry.second.freeSpace; });
+  ASSERT_EQ(deleteVolume(core, volumeOfPortion(core.computer, volume->first).id()), 0u);
+  ASSERT_EQ(revert(core), 0u);
+  EXPECT_EQ(CoreBench({&disk}).create(4096, 100), 0u);
+  EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
+}
+
 TEST(LdmDriver, AVolumeToStartFromHasAnEntryOfItsOwn) {
   const Case& c = convertible[1];  // whose table is full of other volumes
   DiskImage disk(sectors), empty(sectors), other(sectors);

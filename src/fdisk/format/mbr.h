@@ -40,6 +40,7 @@ struct MbrEntry {
   boost::endian::little_uint32_buf_t start;  // in sectors; from which sector, the table's place decides
   boost::endian::little_uint32_buf_t count;
 
+  static constexpr std::uint8_t dynamicType = 0x42;     // covers a dynamic disk, or one of its volumes
   static constexpr std::uint8_t protectiveType = 0xEE;  // covers a GPT
 
   /// Free by the format's rule: the other bytes don't matter.

@@ -119,7 +119,11 @@ void MbrDiskImage::initEmpty() {
   root().table = old;
   root().table->bootSignature = MbrSector::goodSignature;
   for (int slot = 0; slot < 4; ++slot) root().clearSlot(slot);
-  if (beginsFileSystem(*root().table)) dropBootRecord(*root().table, hasEntries(old));
+  dropFileSystemUnderTable(hasEntries(old));
+}
+
+void MbrDiskImage::dropFileSystemUnderTable(bool hasSignature) {
+  if (beginsFileSystem(*root().table)) dropBootRecord(*root().table, hasSignature);
 }
 
 void MbrDiskImage::clearSector() {

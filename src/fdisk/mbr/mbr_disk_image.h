@@ -103,6 +103,8 @@ class MbrDiskImage {
   void fitToContent(MbrRecord& extended);
   void rebase(std::uint64_t oldBase, std::uint64_t newBase);
   void dropEmptyTables();
+  /// Without entries, the table would count as the boot record of a file system over the whole disk.
+  void dropFileSystemUnderTable(bool hasSignature);
   /// Moves only far tables whose sectors lie there. The place of another may be in a partition that somebody wants
   /// back.
   void normalise(std::uint64_t first, std::uint64_t count);

@@ -448,11 +448,14 @@ MbrRecord MbrDiskImage::addExtendedWithLogical(std::uint64_t start, std::uint64_
 
 bool MbrDiskImage::removePartition(std::uint64_t start) {
   const MbrRecord& partition = partitionAt(start);
+  const bool isDynamic = partition.type == Format::MbrEntry::dynamicType;
   MbrRecord& table = findTable(partition);
   table.clearSlot(partition.slot);
   const bool isEmpty = table.tableClass == MbrRecord::emptyTable;
   erase(partition);
   if (isEmpty) dropEmptyTables();
+  // The database of the dynamic disk lies over it.
+  if (isDynamic) dropFileSystemUnderTable(true);
   return isEmpty;
 }
 

@@ -207,9 +207,9 @@ bool leavesExtended(const Tables& tables) {
 /// Whether each write leaves the old partitions or the new ones, none over a table, and a sound chain.
 bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after, Shown which) {
   // Beside such an entry the database of dynamic disks says what lies where. It is on the disk before the table.
-  constexpr std::uint8_t dynamicType = 0x42;
   const auto isDynamic = [](const auto& partitions) {
-    return std::ranges::any_of(partitions, [](const auto& partition) { return std::get<2>(partition) == dynamicType; });
+    return std::ranges::any_of(partitions,
+                               [](const auto& partition) { return std::get<2>(partition) == MbrEntry::dynamicType; });
   };
   const auto old = partitionsIn(before, which), wanted = partitionsIn(after, which);
   const auto oldOutside = reachingOut(before), wantedOutside = reachingOut(after);

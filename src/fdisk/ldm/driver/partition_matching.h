@@ -3,12 +3,13 @@
 
 #include "fdisk/core/disk.h"
 #include "fdisk/core/locations.h"
+#include "fdisk/format/mbr.h"
 #include "fdisk/ldm/group/group.h"
 
 namespace Fdisk::Ldm {
 
 inline constexpr std::uint64_t databaseSectors = 2048;
-inline constexpr std::uint32_t dynamicType = 0x42;  // of the MBR entries that cover dynamic disks
+inline constexpr std::uint32_t dynamicType = Format::MbrEntry::dynamicType;
 
 /// For partitions that have other types than Windows' own, so that other systems start from them, and for those of
 /// their makers.

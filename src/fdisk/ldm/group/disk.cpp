@@ -13,7 +13,6 @@ namespace Fdisk::Ldm {
 
 namespace {
 
-constexpr std::uint8_t ldmPartition = 0x42;
 /// One of the headers lies so far before the end of the database, another in its last sector.
 constexpr std::uint64_t spareHeadBeforeEnd = 192;
 
@@ -40,7 +39,7 @@ void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
   };
   for (const Format::MbrEntry& entry : mbr.entries) {
     if (entry.isFree() && !entry.coversImage()) continue;
-    if (entry.type == ldmPartition) {
+    if (entry.type == Format::MbrEntry::dynamicType) {
       tables.isDynamic = true;
       continue;
     }
@@ -49,7 +48,7 @@ void takeMbr(SimpleDisk& disk, const Format::MbrSector& mbr, Tables& tables) {
     for (const Format::ExtendedTable& table :
          Format::readExtendedTables(disk, entry.start.value(), entry.count.value())) {
       for (const Format::MbrEntry& logical : table.table.entries) {
-        if (logical.type != ldmPartition) continue;
+        if (logical.type != Format::MbrEntry::dynamicType) continue;
         tables.isDynamic = true;
         take(logical, table.sector, tables.own);
       }
