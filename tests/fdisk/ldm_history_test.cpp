@@ -1524,6 +1524,26 @@ TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownOnItsDiskAlone) {
   }
 }
 
+TEST_F(GroupWithAPast, DeletesAVolumeThatHasGrownOnADiskWhichStaysOut) {
+  makeGroup(2);
+  const Volume volume = make(LdmVolType::Simple, 300, {2});
+  keepOnly({2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(GrowVolume(group, volume.rid, 2000, {{group.findDiskById(2)->diskRid}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const Volume other = make(LdmVolType::Simple, 500, {2});
+  const RecordGuid kept = guidOf(other);
+  keepOnly({1});
+  store(1);
+  disks.putBack(2);
+  ASSERT_EQ(disks.read().findDiskById(2)->diskType, LdmDiskType::Stalled);
+  remove(volume.rid);
+  EXPECT_EQ(disks.read().findDiskById(2)->diskType, LdmDiskType::Dynamic);
+  std::vector<std::byte> data = other.data();
+  data.resize(sectorSize);
+  EXPECT_EQ(firstSectorOf(kept), data);
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverAColumnThatWasMovedElsewhereAndWrittenWithoutAnother) {
   makeGroup(4);
   const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});

@@ -276,11 +276,15 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece);
         return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
       };
+      const Records& grown = disk.past.grownVolumes;
       const auto hasNoRoom = [&](const Vblk& record) {
-        return record.kind() == VblkKind::Volume && !canTakeGrowth(group, disk.past.grownVolumes, record);
+        if (record.kind() != VblkKind::Volume || canTakeGrowth(group, grown, record)) return false;
+        // Once the volume is deleted, nothing needs its room.
+        const auto isInUse = [&](const Vblk* piece) { return isTaken(group, *piece->as<SubdiskFields>()); };
+        return group.findVolumeByGuid(record.as<VolumeFields>()->GUID) ||
+               std::ranges::any_of(piecesOf(grown, record), isInUse);
       };
-      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) ||
-          std::ranges::any_of(disk.past.grownVolumes, hasNoRoom)) {
+      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || std::ranges::any_of(grown, hasNoRoom)) {
         disks.erase(rid);
       }
     }
