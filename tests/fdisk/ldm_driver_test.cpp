@@ -340,6 +340,26 @@ TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   EXPECT_TRUE(disk.writes().empty());
 }
 
+TEST(LdmDriver, ADiskThatHeldExfatBecomesDynamic) {
+  constexpr std::uint32_t noRoom = ErrorCode::ldmNoRoomForDatabase;
+  DiskImage disk(sectors);
+  outputOf("mkfs.exfat " + disk.path());
+  disk.sfdisk("label: dos\n2048,8000");
+  disk.forgetWrites();
+  CoreBench covered({&disk});
+  EXPECT_EQ(convert(covered), noRoom) << "without the partition, the file system is back";
+  EXPECT_TRUE(disk.writes().empty());
+  EXPECT_EQ(CoreBench({&disk}).label(Scheme::mbr), 0u);
+  CoreBench core({&disk});
+  EXPECT_EQ(convert(core), 0u);
+  EXPECT_TRUE(isDynamic(core));
+
+  DiskImage other(sectors);
+  other.sfdisk("label: dos\n6,8000,5");
+  CoreBench extended({&other});
+  EXPECT_EQ(convert(extended), noRoom) << "the table of the extended partition looks the same";
+}
+
 TEST(LdmDriver, NoVolumeLiesOverTheHeaderOfADiskWithShortTracks) {
   DiskImage disk(sectors);
   disk.sfdisk("label: dos");

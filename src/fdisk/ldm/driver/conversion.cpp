@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "fdisk/buffer.h"
 #include "fdisk/core/driver_factory.h"
 #include "fdisk/core/keys.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/format/remains.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/driver/adoption.h"
 #include "fdisk/ldm/driver/gpt_partitions.h"
@@ -17,15 +17,6 @@
 namespace Fdisk::Ldm {
 
 namespace {
-
-/// Boot loaders lie behind the MBR, and one of the headers belongs there.
-void requireFreeHeaderSector(SimpleDisk& disk) {
-  AlignedBuffer sector(sectorSize);
-  throwIfFailed(disk.readExactly(mbrPrivHeadSector, sector.data(), 1));
-  const auto isZero = [](std::byte byte) { return byte == std::byte{0}; };
-  const std::string_view text(reinterpret_cast<const char*>(sector.data()), sectorSize);
-  requireRoom(text.starts_with("PRIVHEAD") || std::ranges::all_of(sector.bytes().first(sectorSize), isZero));
-}
 
 /// An extended partition has a table also when it holds nothing else.
 void requireNoTableIn(const Extent& region, std::uint32_t diskId, PSDriver& tables) {
@@ -60,6 +51,19 @@ void requireNothingUnlistedIn(const Extent& region, SimpleDisk& disk) {
   }
 }
 
+/// Boot loaders lie behind the MBR, and one of the headers belongs there.
+void requireFreeHeaderSector(Disk& disk, PSDriver& tables) {
+  Format::MbrSector mbr, sector;
+  throwIfFailed(Format::readTable(disk.simpleDisk(), 0, mbr));
+  throwIfFailed(Format::readTable(disk.simpleDisk(), mbrPrivHeadSector, sector));
+  requireRoom(isFreeForHeader(std::as_bytes(std::span(&sector, 1))));
+  if (!sector.isSigned()) return;
+  // It may be the table of an empty extended partition, or part of an exFAT volume that is still whole.
+  requireRoom(!Format::isBootRecord(mbr));
+  requireNoTableIn({mbrPrivHeadSector, 1}, disk.id(), tables);
+  requireNothingUnlistedIn({mbrPrivHeadSector, 1}, disk.simpleDisk());
+}
+
 NewDiskPlace placeOnMbrDisk(const Disk& disk, const PSDriver& tables) {
   const std::uint64_t privStart = databaseStartForConversion(disk);
   // Some cards have tracks that end before the header.
@@ -83,7 +87,7 @@ std::uint64_t convertMbrDisk(LdmDiskGroup& group, Disk& disk, PSDriver& tables) 
   throwIfFailed(checkMbrToLdmConversion(disk.id(), place.privStart, tables.GetLayer()));
   requireNoTableIn({place.privStart, databaseSectors}, disk.id(), tables);
   requireNothingUnlistedIn({place.privStart, databaseSectors}, disk.simpleDisk());
-  requireFreeHeaderSector(disk.simpleDisk());
+  requireFreeHeaderSector(disk, tables);
   const std::uint64_t rid = addNewDisk(group, place);
   AdoptMbrPartitions(group, rid, tables);
   return rid;

@@ -4,6 +4,7 @@
 #include <numeric>
 #include <optional>
 
+#include "common/byte_view.h"
 #include "fdisk/core/chs.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
@@ -327,6 +328,15 @@ Common::Error writeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t 
 
 Common::Error resetKlog(const LdmDisk& disk, SimpleDisk& sectors) {
   return changeKlog(disk, sectors, Klog::reset, 0, 0);
+}
+
+bool isFreeForHeader(std::span<const std::byte> sector) {
+  const Common::ByteView bytes(sector);
+  if (bytes.at<PrivHead>(0)->signature.text() == "PRIVHEAD") return true;
+  // exFAT signs what is blank behind its boot sector.
+  auto blank = *bytes.at<Format::MbrSector>(0);
+  if (blank.isSigned()) blank.bootSignature = 0;
+  return blank == Format::MbrSector();
 }
 
 Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <set>
+#include <span>
 #include <vector>
 
 #include "fdisk/ldm/database.h"
@@ -117,6 +118,9 @@ LdmDisk detectDiskStyle(std::uint32_t id, SimpleDisk& sectors);
 [[nodiscard]] Common::Error writeKlog(const LdmDisk& disk, SimpleDisk& sectors, std::uint64_t logCommitId);
 /// Of a new database: its log holds nothing.
 [[nodiscard]] Common::Error resetKlog(const LdmDisk& disk, SimpleDisk& sectors);
+
+/// Whether a header may take the place of this sector behind the MBR. Boot loaders lie there.
+bool isFreeForHeader(std::span<const std::byte> sector);
 
 /// Takes the headers off the disk, but nothing that isn't one. Then it is no dynamic disk any more.
 [[nodiscard]] Common::Error erasePrivHeads(const LdmDisk& disk, SimpleDisk& sectors);

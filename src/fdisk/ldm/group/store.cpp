@@ -4,7 +4,6 @@
 #include <cstring>
 #include <tuple>
 
-#include "common/byte_view.h"
 #include "common/guid.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/group/changes.h"
@@ -96,9 +95,7 @@ Common::Error Target::read(const LdmDiskGroup& group) {
 Common::Error Target::checkSectorOfHeader() {
   std::array<std::byte, sectorSize> sector;
   if (Common::Error error = readSectors(sectors_, disk_.heads.privHeadSector, sector); error.failed()) return error;
-  const bool isBlank = std::ranges::all_of(sector, [](std::byte byte) { return byte == std::byte{}; });
-  const bool isHeader = Common::ByteView(sector).at<PrivHead>(0)->signature.text() == "PRIVHEAD";
-  return isBlank || isHeader || disk_.isGpt
+  return isFreeForHeader(sector) || disk_.isGpt
              ? Common::Error()
              : ldmError(ErrorCode::ldmNoRoomForDatabase, "Something else lies where the header belongs");
 }
