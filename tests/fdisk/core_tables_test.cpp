@@ -1017,18 +1017,12 @@ TEST(CoreTables, AFileSystemOverTheWholeDiskIsNoTable) {
 
 TEST(CoreTables, AFileSystemUnderATableComesBackWithoutItAndGivesWayToANewOne) {
   const struct {
-    std::string make, type, code;
-  } cases[] = {{"mkfs.fat -I --mbr=n", "vfat", ""},
-               {"mkntfs -qQF", "ntfs", ""},
-               {"mkfs.exfat", "exfat", ""},
-               {"mkfs.fat -I --mbr=n", "vfat", "GRUB"}};
-  for (const auto& [make, type, code] : cases) {
-    SCOPED_TRACE(make + code);
+    std::string make, type;
+  } cases[] = {{"mkfs.fat -I --mbr=n", "vfat"}, {"mkntfs -qQF", "ntfs"}, {"mkfs.exfat", "exfat"}};
+  for (const auto& [make, type] : cases) {
+    SCOPED_TRACE(make);
     DiskImage disk(sectors);
     outputOf(make + " " + disk.path());
-    std::vector<std::byte> sector = disk.sector(0);
-    std::memcpy(&sector[384], code.data(), code.size());
-    disk.setSector(0, sector);
     disk.sfdisk("label: dos\nlabel-id: 0x12345678\n2048,8000");
     const std::vector<std::byte> table = disk.sector(0);
 
@@ -1042,9 +1036,7 @@ TEST(CoreTables, AFileSystemUnderATableComesBackWithoutItAndGivesWayToANewOne) {
     EXPECT_EQ(core.create(4096, 100), 0u);
     EXPECT_THAT(dumpOf(disk), testing::AllOf(HasSubstr("0x12345678"), HasSubstr("start=        4096")));
     EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
-    if (!code.empty()) {
-      EXPECT_EQ(std::memcmp(&disk.sector(0)[62], &table[62], 440 - 62), 0);
-    }
+    EXPECT_EQ(std::memcmp(&disk.sector(0)[62], &table[62], 440 - 62), 0) << "the computer may start by it";
   }
 }
 

@@ -1,7 +1,6 @@
 #include "fdisk/mbr/mbr_disk_image.h"
 
 #include <algorithm>
-#include <string_view>
 
 #include "common/trace.h"
 #include "fdisk/core/chs.h"
@@ -34,19 +33,11 @@ bool beginsFileSystem(const MbrSector& sector) {
   return sector.isSigned() && Format::isBootRecord(sector) && !hasEntries(sector) && !Format::isTableOfDisk(sector);
 }
 
-/// What is left of a boot record would go on passing for its file system. GRUB's code stands behind the parameters of
-/// an older one, and has no use for them.
+/// The parameters alone make it pass for its file system. The code behind them may be what the computer starts by.
 void dropBootRecord(MbrSector& sector, bool hasSignature) {
   constexpr std::size_t parameters = 3, code = 62;
-  const std::string_view bytes(reinterpret_cast<const char*>(sector.bootCode.data()), sector.bootCode.size());
-  if (bytes.find("GRUB", code) != bytes.npos) {
-    std::fill_n(sector.bootCode.begin() + parameters, code - parameters, std::uint8_t{0});
-    return;
-  }
-  const auto signature = sector.diskSignature;
-  sector = {};
-  sector.bootSignature = MbrSector::goodSignature;
-  if (hasSignature) sector.diskSignature = signature;
+  std::fill_n(sector.bootCode.begin() + parameters, code - parameters, std::uint8_t{0});
+  if (!hasSignature) sector.diskSignature = 0;
 }
 
 }  // namespace
