@@ -457,15 +457,19 @@ class Weighing {
   }
 
   /// A GPT that sector 0 names is the disk's last table. A find that it doesn't know is older, and must not take the
-  /// place of an entry in which nothing was recognised. A mere copy counts too while nothing speaks against it: zeros
-  /// over the start of a disk take the first partition's head with them.
+  /// place of an entry in which nothing sound was recognised. A mere copy counts too while nothing speaks against it:
+  /// zeros over the start of a disk take the first partition's head with them. But what has overwritten one of its
+  /// volumes is mostly newer than the copy.
   const GptSlot* entryUnder(const FoundPartition& find) const {
     const bool isStray = disk_.getLayout(layoutAsRead).state.isStrayGpt;
     const auto entries = oldEntries();
     const bool isBorneOut = std::ranges::any_of(entries, [&](const GptSlot& entry) { return isFilledByFind(entry); });
     const auto found = std::ranges::find_if(entries, [&](const GptSlot& entry) {
+      const auto isRecognised = [&](const FoundPartition* f) {
+        return f->start == entry.first && (isStray || isSound(*f));
+      };
       return entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start &&
-             std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0 &&
+             std::ranges::none_of(finds_, isRecognised) &&
              (!isStray || holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut));
     });
     return found == entries.end() ? nullptr : &*found;
