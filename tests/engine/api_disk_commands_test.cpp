@@ -97,6 +97,31 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
   }
 }
 
+TEST(ApiDiskCommands, AnEmptyTableIsNotTakenForTheFileSystemUnderAnOldOne) {
+  const std::string mbr = "label: dos\n2048,8000,83\n", gpt = "label: gpt\n2048,8000\n";
+  const struct {
+    std::string table;  // empty: a blank disk
+    std::vector<std::pair<std::uint32_t, std::uint64_t>> commands;
+  } cases[] = {{mbr, {{Do::initialiseDisk, 2}}},
+               {mbr, {{Do::cleanDisk, 0}}},
+               {gpt, {{Do::initialiseDisk, 2}}},
+               {"", {{Do::initialiseDisk, 2}, {Do::copyStartArea, secondDisk}}}};
+  for (const auto& example : cases) {
+    SCOPED_TRACE(example.table + std::to_string(example.commands.back().first));
+    DiskImage disk(40 * 2048), source(40 * 2048);
+    runTool("mkfs.fat -F 16 -I --mbr=n " + source.path());
+    source.sfdisk(mbr);
+    if (!example.table.empty()) {
+      runTool("mkfs.fat -F 16 -I --mbr=n " + disk.path());
+      disk.sfdisk(example.table);
+    }
+    const Recovery recovery(disk.path() + ":" + source.path());
+    for (const auto& [command, argument] : example.commands) EXPECT_TRUE(queue(command, argument).ok());
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(kindOf(disk), "dos\n");
+  }
+}
+
 TEST(ApiDiskCommands, ANewGptGetsAReservedPartitionUnlessTheFlagWasSetForIt) {
   DiskImage disk(40 * 2048), other(40 * 2048);
   const Recovery recovery(disk.path() + ":" + other.path());

@@ -6,6 +6,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/table_io.h"
+#include "fdisk/format/remains.h"
 #include "fdisk/gpt_types.h"
 
 using Fdisk::Format::Gpt;
@@ -169,6 +170,7 @@ bool writeDiskLayout(const void* sector0OrNull, stddisk& disk, std::uint32_t mod
       sector.diskSignature = signature;
     }
     written = sector.diskSignature.value();
+    if (!Fdisk::Format::hasEntries(sector)) Fdisk::Format::dropBootRecord(sector);
     return Common::Error();
   });
   if (error.ok()) disk.setSignature(written);

@@ -90,6 +90,7 @@ Error MbrTableHolder::destroyStructure() {
       std::ignore = sector.setType(slot, {});
       sector.entries[slot] = {};
     }
+    Fdisk::Format::dropBootRecord(sector);
     return Error();
   });
 }

@@ -47,11 +47,21 @@ bool hasOnlyEntries(const MbrSector& sector) {
   return std::ranges::all_of(sector.entries, [](const MbrEntry& e) { return e.status == 0 || e.status == 0x80; });
 }
 
+bool hasEntries(const MbrSector& sector) {
+  return looksLikeTable(sector) && !std::ranges::all_of(sector.entries, &MbrEntry::isFree);
+}
+
 bool isBootRecord(const MbrSector& sector) {
   const unsigned bytesPerSector = sector.bootCode[11] | sector.bootCode[12] << 8;
   const std::string_view name(reinterpret_cast<const char*>(&sector.bootCode[3]), 5);
   return bytesPerSector == 512 || bytesPerSector == 1024 || bytesPerSector == 2048 || bytesPerSector == 4096 ||
          name == "EXFAT" || name.starts_with("ReFS");
+}
+
+void dropBootRecord(MbrSector& sector) {
+  // The parameters alone make it one. The code behind them may be what the computer starts by.
+  constexpr std::size_t parameters = 3, code = 62;
+  if (isBootRecord(sector)) std::fill_n(sector.bootCode.begin() + parameters, code - parameters, std::uint8_t{0});
 }
 
 bool hasBootCode(const MbrSector& sector) {

@@ -12,7 +12,10 @@ bool isZero(std::span<const std::byte> bytes);
 
 /// Boot records of file systems are signed like a table, but have code or text where it has the entries.
 bool looksLikeTable(const MbrSector& sector);
+bool hasEntries(const MbrSector& sector);
 bool isBootRecord(const MbrSector& sector);
+/// Of a table without entries, which would go on passing for the file system that it was put over.
+void dropBootRecord(MbrSector& sector);
 
 /// Whether it has code that starts a computer. Some programs leave the old bytes of a sector in front of a table: not
 /// all that isn't zero is code.

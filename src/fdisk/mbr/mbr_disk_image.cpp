@@ -23,21 +23,11 @@ MbrSector readFirstSector(SimpleDisk& disk) {
   return sector;
 }
 
-bool hasEntries(const MbrSector& sector) {
-  return Format::looksLikeTable(sector) && !std::ranges::all_of(sector.entries, &MbrEntry::isFree);
-}
-
 /// A file system that fills the disk signs its first sector, too. It has zeros or code where the entries would be. Who
 /// put a table over it and takes that off again has it back.
 bool beginsFileSystem(const MbrSector& sector) {
-  return sector.isSigned() && Format::isBootRecord(sector) && !hasEntries(sector) && !Format::isTableOfDisk(sector);
-}
-
-/// The parameters alone make it pass for its file system. The code behind them may be what the computer starts by.
-void dropBootRecord(MbrSector& sector, bool hasSignature) {
-  constexpr std::size_t parameters = 3, code = 62;
-  std::fill_n(sector.bootCode.begin() + parameters, code - parameters, std::uint8_t{0});
-  if (!hasSignature) sector.diskSignature = 0;
+  return sector.isSigned() && Format::isBootRecord(sector) && !Format::hasEntries(sector) &&
+         !Format::isTableOfDisk(sector);
 }
 
 }  // namespace
@@ -110,11 +100,13 @@ void MbrDiskImage::initEmpty() {
   root().table = old;
   root().table->bootSignature = MbrSector::goodSignature;
   for (int slot = 0; slot < 4; ++slot) root().clearSlot(slot);
-  dropFileSystemUnderTable(hasEntries(old));
+  dropFileSystemUnderTable(Format::hasEntries(old));
 }
 
 void MbrDiskImage::dropFileSystemUnderTable(bool hasSignature) {
-  if (beginsFileSystem(*root().table)) dropBootRecord(*root().table, hasSignature);
+  if (!beginsFileSystem(*root().table)) return;
+  Format::dropBootRecord(*root().table);
+  if (!hasSignature) root().table->diskSignature = 0;
 }
 
 void MbrDiskImage::clearSector() {
