@@ -10,6 +10,7 @@
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "engine/model/vol_handler.h"
+#include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 #include "support/loop_device.h"
 #include "support/volume.h"
@@ -132,6 +133,8 @@ TEST(ApiAttributeRefusals, LeaveTheDiskAlone) {
       {22528, Do::moveEntry, 0, EngineError::tableNotChanged},     // taken
       {22528, Do::setHidden, 1, EngineError::tableNotChanged},     // would have to be noted among the boot code
       {22528, Do::setPartitionType, 5, EngineError::tableNotChanged},
+      {22528, Do::setPartitionType, 0xEE, EngineError::notSupported},  // it would be the whole disk's
+      {22528, Do::setGptType, reinterpret_cast<std::uint64_t>(&Fdisk::GptType::ldmMetadata), EngineError::notSupported},
       {22528, Do::setLetter, 'D', EngineError::notSupported},
       {22528, Do::setLabel, reinterpret_cast<std::uint64_t>(u"Music"), EngineError::labelNotSet},
   };

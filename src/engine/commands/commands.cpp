@@ -6,8 +6,10 @@
 
 #include "engine/command_codes.h"
 #include "engine/model/model.h"
+#include "engine/model/partition_types.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/core_errors.h"
 
 static constexpr std::uint32_t codeCount = EngineCommand::setFlag368 + 1;
 
@@ -63,7 +65,20 @@ const Common::Guid& CommandCall::keepGuid() {
 
 stddisk& currentDisk(const EngineState& state) { return *findDiskByNumber(state.currentDiskNumber); }
 
+/// Types that say of the whole disk that it is dynamic, has a GPT or belongs to another program. With one of them none
+/// of its partitions would be seen any more.
+static bool givesTypeOfDisk(CommandCall& call) {
+  std::uint8_t type = 0;
+  if (call.code == EngineCommand::setPartitionType) type = static_cast<std::uint8_t>(call.argument);
+  if (call.code == EngineCommand::setGptType) type = gptTypeGuidToMbrType(call.keepGuid());
+  return isDataPartitionType(type, false) && !isDataPartitionType(type, true);
+}
+
 void runCommand(EngineState& state, CommandCall& call) {
+  if (givesTypeOfDisk(call) && !state.suppressJournal) {
+    state.lastError = engineFailure(EngineError::notSupported, Fdisk::coreError(Fdisk::ErrorCode::badPartitionType));
+    return;
+  }
   if (changeInHand(state, call)) return;
   const Command* command = findCommand(call.code);
   std::uint32_t error = 0;

@@ -2,6 +2,8 @@
 
 #include "fdisk/core/stage.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/format/mbr.h"
+#include "fdisk/gpt_types.h"
 #include "fdisk/operations/change_disks.h"
 #include "fdisk/operations/volume.h"
 
@@ -15,6 +17,16 @@ const PSPortion* portionAtDriver(Computer& computer, std::uint32_t driverId, std
   return layer.contains(portionId) ? &layer.at(portionId) : nullptr;
 }
 
+/// Only the drivers know what else belongs to a dynamic disk or a GPT. Without that, its partitions can't be read.
+void requireOrdinaryType(const Parameters& parameters) {
+  const std::uint32_t type = parameters.getOr(Keys::type, 0);
+  const Common::Guid gptType = parameters.getOr(Keys::partitionType, GptType::unused);
+  if (type == Format::MbrEntry::dynamicType || type == Format::MbrEntry::protectiveType ||
+      gptType == GptType::ldmMetadata || gptType == GptType::ldmData) {
+    throw Error(ErrorCode::badPartitionType);
+  }
+}
+
 Parameters withPortion(Parameters parameters, const Volume& volume) {
   parameters.set(Keys::portionId, volume.portionId());
   parameters.set("portion", ULong(volume.portionId()));
@@ -24,6 +36,7 @@ Parameters withPortion(Parameters parameters, const Volume& volume) {
 }  // namespace
 
 Create::Create(const Parameters& parameters) {
+  requireOrdinaryType(parameters);
   constexpr std::uint32_t dynamicSectorSize = 512;
   Computer& computer = findComputer(parameters);
   const PSPortion& room = computer.psManager().findHeadPortion(parameters.getRequired(Keys::portionId));
@@ -52,6 +65,7 @@ Create::Create(const Parameters& parameters) {
 }
 
 Change::Change(const Parameters& parameters) {
+  requireOrdinaryType(parameters);
   Computer& computer = findComputer(parameters);
   Volume& volume = findVolume(computer, parameters.getRequired(Keys::volumeId));
   const PSPortion& portion = computer.psManager().findHeadPortion(volume.portionId());
