@@ -744,6 +744,29 @@ TEST(CoreTables, ATableInFrontOfAPartitionSparesABootLoader) {
   EXPECT_EQ(disk.sector(63), loader);
 }
 
+TEST(CoreTables, NothingIsMadeOverGrubsImageBehindTheMbr) {
+  const struct {
+    std::uint64_t start;
+    bool primary;
+    std::uint32_t reason;
+  } cases[] = {{40, true, ErrorCode::mbrPlaceTaken},
+               {63, true, 0},  // the image may be an old one
+               {40, logical, ErrorCode::mbrPlaceTaken},
+               {100, logical, ErrorCode::mbrPlaceTaken},
+               {101, logical, 0}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(std::to_string(c.start) + (c.primary ? " primary" : " logical"));
+    DiskImage disk(sectors);
+    disk.sfdisk("label: dos");
+    editTable(disk, 0, [](Format::MbrSector& table) { std::memcpy(table.bootCode.data(), "GRUB", 4); });
+    std::vector<std::byte> image(512);
+    std::memcpy(&image[296], "Geom\0Read\0 Error", 17);
+    image[508] = std::byte{99};  // further sectors
+    disk.setSector(1, image);
+    EXPECT_EQ(CoreBench({&disk}).create(c.start, 3000, c.primary), c.reason);
+  }
+}
+
 TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {
   DiskImage disk(sectors);
   partitionFarFromTable(disk, 60000);

@@ -82,6 +82,20 @@ bool isTableOfDisk(const MbrSector& sector) {
 
 bool beginsLoaderImage(std::span<const std::byte> sector) { return contains(sector, "Geom\0Read\0 Error"sv); }
 
+Common::Error measureLoaderImage(SimpleDisk& disk, std::uint64_t& sectors) {
+  constexpr std::size_t lengthOfRest = 508;  // where the first sector says how many follow
+  sectors = 0;
+  MbrSector first, second;
+  Common::Error error = readTable(disk, 0, first);
+  if (error.failed() || !first.isSigned() || !hasBootCode(first)) return error;
+  error = readTable(disk, 1, second);
+  const Common::ByteView image(std::as_bytes(std::span(&second, 1)));
+  if (error.ok() && beginsLoaderImage(image.bytes())) {
+    sectors = 1 + image.at<boost::endian::little_uint16_buf_t>(lengthOfRest)->value();
+  }
+  return error;
+}
+
 bool areRemainsOfGpt(std::span<const std::byte> bytes) {
   for (std::size_t place = 0; place < bytes.size(); place += sizeof(GptEntry)) {
     if (!isPartOfGpt(Common::ByteView(bytes).part(place, sizeof(GptEntry)))) return false;

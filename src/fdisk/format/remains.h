@@ -25,6 +25,8 @@ bool isTableOfDisk(const MbrSector& sector);
 
 /// Whether the sector is the first one of the image that GRUB keeps behind the MBR.
 bool beginsLoaderImage(std::span<const std::byte> sector);
+/// The length of that image; 0 without one, or where sector 0 has no code to start it.
+[[nodiscard]] Common::Error measureLoaderImage(SimpleDisk& disk, std::uint64_t& sectors);
 
 /// Whether zeros or entries stand where an MBR has them, be the sector signed or not.
 bool hasOnlyEntries(const MbrSector& sector);

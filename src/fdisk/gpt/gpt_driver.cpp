@@ -1,6 +1,5 @@
 #include "fdisk/gpt/gpt_driver.h"
 
-#include "fdisk/buffer.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/format/remains.h"
 
@@ -108,12 +107,9 @@ Common::Error PSGptDriver::CheckUnchanged(std::uint32_t diskId) {
 
 /// GRUB keeps its image where a GPT has its first copy.
 static void requireNoBootLoader(SimpleDisk& disk) {
-  Format::MbrSector first;
-  throwIfFailed(Format::readTable(disk, 0, first));
-  if (!first.isSigned() || !Format::hasBootCode(first)) return;
-  AlignedBuffer second(disk.sectorSize());
-  throwIfFailed(disk.io(IoOp::Read, GptPartitions::headerSector, second.data(), 1));
-  if (Format::beginsLoaderImage(second.bytes())) throw Gpt::Error(ErrorCode::gptOverBootLoader);
+  std::uint64_t sectors = 0;
+  throwIfFailed(Format::measureLoaderImage(disk, sectors));
+  if (sectors != 0) throw Gpt::Error(ErrorCode::gptOverBootLoader);
 }
 
 static Parameters protectiveEntryOf(std::uint32_t diskId, const Disk& disk) {

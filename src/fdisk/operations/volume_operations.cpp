@@ -1,8 +1,11 @@
 #include "fdisk/operations/volume_operations.h"
 
+#include <algorithm>
+
+#include "fdisk/core/locations.h"
 #include "fdisk/core/stage.h"
 #include "fdisk/core_errors.h"
-#include "fdisk/format/mbr.h"
+#include "fdisk/format/remains.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/operations/change_disks.h"
 #include "fdisk/operations/volume.h"
@@ -27,6 +30,21 @@ void requireOrdinaryType(const Parameters& parameters) {
   }
 }
 
+/// GRUB's image lies behind the MBR, where no table names it. An old one that nothing starts any more may reach over
+/// sector 63, but partitions have always begun there: only tables give way to it then.
+void requireNoLoaderAt(const PSPortion& made, std::uint64_t wantedStart, Computer& computer) {
+  const auto* partition = made.locationAs<MbrLocation>();
+  if (!partition) return;
+  SimpleDisk& disk = computer.disks().at(partition->diskId)->simpleDisk();
+  const std::uint64_t own = partition->start - (partition->inExtendedTable ? partition->relativeStart : 0);
+  const std::uint64_t first = std::max(own, wantedStart);  // in front of that, its table was there already
+  const std::uint64_t reach = partition->inExtendedTable ? (1 << 20) / disk.sectorSize() : 63;
+  if (first >= reach) return;
+  std::uint64_t sectors = 0;
+  throwIfFailed(Format::measureLoaderImage(disk, sectors));
+  if (first <= sectors) throw Error(ErrorCode::mbrPlaceTaken);
+}
+
 Parameters withPortion(Parameters parameters, const Volume& volume) {
   parameters.set(Keys::portionId, volume.portionId());
   parameters.set("portion", ULong(volume.portionId()));
@@ -45,6 +63,7 @@ Create::Create(const Parameters& parameters) {
     throwIfFailed(computer.checkFormat(dynamicSectorSize, parameters.get(Keys::volumeSize), parameters));
   }
   const auto checkFormat = [&](const PSPortion& made) {
+    requireNoLoaderAt(made, parameters.getOr(Keys::start, 0), computer);
     // The system may still use a partition there whose entry is gone.
     throwIfFailed(checkUnused(computer, made));
     throwIfFailed(computer.checkFormat(made.view().sectorSize(), made.view().lastSector() + 1, parameters));
