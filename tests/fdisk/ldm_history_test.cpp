@@ -1084,7 +1084,8 @@ TEST_F(GroupWithAPast, MixesNoColumnsWhereAnotherSystemHasWrittenWithoutOne) {
     std::vector<std::vector<std::uint32_t>> stores;  // by us, after that
     std::vector<std::uint32_t> together;
   };
-  const Case cases[] = {{true, {{3}, {2}}, {2, 3}}, {false, {{3}}, {2, 3}}, {false, {{2}}, {1, 2, 3}}};
+  const Case cases[] = {
+      {true, {{3}, {2}}, {2, 3}}, {false, {{3}}, {2, 3}}, {false, {{2}}, {1, 2, 3}}, {false, {{2}, {1}}, {1, 2, 3}}};
   for (const Case& each : cases) {
     SCOPED_TRACE(&each - cases);
     makeGroup(3);
@@ -1104,7 +1105,7 @@ TEST_F(GroupWithAPast, MixesNoColumnsWhereAnotherSystemHasWrittenWithoutOne) {
           group.records.childrenOf(*group.records.findRecordByRid(group.findDiskById(id)->diskRid)),
           [&](const Vblk* piece) { return current.contains(piece->rid); });
     };
-    EXPECT_FALSE(counts(2) && counts(3));
+    EXPECT_FALSE(counts(2) && (counts(1) || counts(3)));
   }
 }
 

@@ -229,15 +229,15 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
       if (disk.diskType == LdmDiskType::Stalled) work(disk, copy.database);
     }
   };
-  forEach([&](LdmDisk& disk, const Database& own) { disk.past = pastOf(disk, own, group); });
+  std::vector<const Database*> databases;
+  for (const Copy& copy : copies) databases.push_back(&copy.database);
+  forEach([&](LdmDisk& disk, const Database& own) { disk.past = pastOf(disk, own, group, databases); });
   for (const Copy& copy : copies) {
     forEach([&](LdmDisk& disk, const Database& own) {
       if (stampOf(copy) > own.vmdb.timestamp.value()) noteOlderHalves(disk.past, own.records, copy.database.records);
     });
     if (stampOf(copy) < group.dbTimestamp) group.disks[copy.disk].formerLayouts = formerLayoutsOf(copy.database, group);
   }
-  std::vector<const Database*> databases;
-  for (const Copy& copy : copies) databases.push_back(&copy.database);
   std::set<std::uint64_t> old;
   forEach([&](LdmDisk& disk, const Database& own) {
     if (disk.diskRid != 0 && disk.past.mayBeNewest) old.merge(oldPiecesBy(group, own, databases));

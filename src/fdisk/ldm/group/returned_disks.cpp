@@ -570,7 +570,8 @@ void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces) {
   }
 }
 
-DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group) {
+DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
+                const std::vector<const Database*>& databases) {
   DiskPast past;
   const Vblk* ownRecord = own.ownDisk();
   past.mayBeNewest = past.mayHoldMore = !ownRecord;
@@ -587,7 +588,12 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
     past.mayBeNewest = ownStore > asKnown.LogId || wasChangedApart(group, own);
     // Other systems don't note who was there, and may call nothing old that was only away.
-    past.mayBeOlder |= past.mayBeNewest && !own.records.tellDisksOf(own.vmdb.committedLogId.value());
+    const auto mayHaveMissed = [&](const Database* each) {
+      const Vblk* then = each->records.findDiskByGuid(disk.diskGuid);
+      const bool wasThereSince = each != &own && then && then->as<DiskFields>()->LogId < asKnown.LogId;
+      return then && !wasThereSince && !each->records.tellDisksOf(each->vmdb.committedLogId.value());
+    };
+    past.mayBeOlder |= past.mayBeNewest && std::ranges::any_of(databases, mayHaveMissed);
   }
 
   for (const Vblk& record : own.records) {

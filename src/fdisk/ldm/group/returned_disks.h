@@ -7,8 +7,9 @@
 
 namespace Fdisk::Ldm {
 
-/// Of a stalled disk, by its own copy of the database. The group has all its disks by now.
-DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group);
+/// Of a stalled disk, by its own copy of the database, which is one of these. The group has all its disks by now.
+DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
+                const std::vector<const Database*>& databases);
 
 /// Marks halves of mirrors that only the disk brings, where it doesn't know itself that they are old, but this newer
 /// database does.
