@@ -1577,6 +1577,22 @@ TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }
 
+TEST_F(GroupWithAPast, ReadsAHalfOfAMirrorWhoseDisksComeBackOneByOne) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(3);
+  store(1);  // the half on disk 3 is old from here on
+  keepOnly({3});
+  giveUpHalf(mirror);
+  disks.putBack(1);
+  store(1);  // the better half becomes a volume beside the old one
+  disks.putBack(2);
+  for (const LdmVolume& volume : disks.read().volumes()) EXPECT_NE(volume.state, LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
   makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});

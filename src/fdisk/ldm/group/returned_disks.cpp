@@ -49,6 +49,13 @@ const VolumeFields* volumeOfPiece(const Records& records, const SubdiskFields& p
   return plex ? records.fieldsOf<VolumeFields>(plex->Parent) : nullptr;
 }
 
+/// Of a half that becomes a volume beside the other one. Disks that still know it as a half can tell it by that.
+RecordGuid guidOfHalf(RecordGuid volume, std::uint64_t plexRid) {
+  constexpr std::size_t node = 10;  // what lies before that says what kind of GUID it is
+  for (std::size_t i = node; i < volume.size(); ++i, plexRid >>= 8) volume[i] ^= static_cast<std::uint8_t>(plexRid);
+  return volume;
+}
+
 /// What records have of a piece that others name, on the same disk. The numbers don't tell: a new volume may get those
 /// of a deleted one.
 const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece) {
@@ -57,7 +64,11 @@ const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& o
     const auto& found = *record->as<SubdiskFields>();
     if (found.Start != piece.Start || found.VolOff != piece.VolOff) continue;
     const VolumeFields* of = volumeOfPiece(records, found);
-    if (volume && of && of->GUID == volume->GUID) return record;
+    if (!volume || !of) continue;
+    if (of->GUID == volume->GUID || guidOfHalf(of->GUID, found.PlexRID) == volume->GUID ||
+        guidOfHalf(volume->GUID, piece.PlexRID) == of->GUID) {
+      return record;
+    }
   }
   return nullptr;
 }
@@ -373,7 +384,8 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     }
     const std::uint64_t rid = addVolumeRecord(group, type, fields.VolSize, fields.PartType, fields.VolFlags);
     auto* made = group.records.fieldsOf<VolumeFields>(rid);
-    if (takesIdentity) made->GUID = fields.GUID;
+    const RecordGuid identity = takesIdentity ? fields.GUID : guidOfHalf(fields.GUID, plex.rid);
+    if (!findVolume(group.records, identity)) made->GUID = identity;
     made->NtMntName = fields.NtMntName;
     made->Checkpnt = fields.Checkpnt;
     const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
