@@ -2006,6 +2006,18 @@ TEST_F(GroupWithAPast, GivesUpNoWholeRaid5OfRestoredDisksForAnotherVolume) {
   EXPECT_TRUE(isThere(raid5));
 }
 
+TEST_F(GroupWithAPast, GivesUpNoRaid5WithARestoredDiskThatLacksItsColumn) {
+  makeGroup(3);
+  disks.image(1).forgetWrites();
+  make(LdmVolType::Raid5, 512, {1, 2, 3});
+  disks.take(2);
+  store(3);
+  disks.putBack(2);
+  disks.image(1).cutAfter(0);  // it is put back to its old state
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(removeDiskFromVolumes(group, group.findDiskById(1)->diskRid).code(), Fdisk::ErrorCode::ldmVolumeFailed);
+}
+
 TEST_F(GroupWithAPast, ReadsNoOldHalfThatWasMadeAnewSinceItsDiskWasSaved) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

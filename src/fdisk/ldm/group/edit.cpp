@@ -120,10 +120,11 @@ void removePlex(LdmDiskGroup& group, std::uint64_t plexRid) {
   std::erase_if(group.newRoom, [&](const NewRoom& room) { return room.plexRid == plexRid; });
 }
 
-bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid) {
+bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t leavingDisk) {
   return std::ranges::all_of(subdisksOf(group, plexRid), [&](std::uint64_t rid) {
-    const LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-    return disk && disk->isUsable() && !disk->past.lostPieces.contains(rid);
+    const std::uint64_t diskRid = group.records.fieldsOf<SubdiskFields>(rid)->DiskRID;
+    const LdmDisk* disk = group.findDiskByRid(diskRid);
+    return diskRid == leavingDisk || (disk && disk->isUsable() && !disk->past.lostPieces.contains(rid));
   });
 }
 

@@ -58,8 +58,8 @@ std::uint64_t addSubdisk(LdmDiskGroup& group, std::uint64_t plexRid, const LdmDi
                                        const char* complaint = "Free space not found");
 
 void removePlex(LdmDiskGroup& group, std::uint64_t plexRid);
-/// Whether the plex could be made whole again without a disk that is missing.
-bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid);
+/// Whether the plex could be made whole again without a disk that is missing, or with this one gone.
+bool hasItsDisks(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t leavingDisk = 0);
 /// Whether a mirror without these plexes still has all data that it has now. Where none is whole, old data will do.
 bool keepsDataWithout(const LdmDiskGroup& group, std::uint64_t volumeRid, const std::vector<std::uint64_t>& plexes);
 

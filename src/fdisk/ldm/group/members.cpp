@@ -91,7 +91,7 @@ Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid,
   const LdmVolType type = typeOf(group, volumeRid);
   if (isSound && hasParity(type)) {
     if (canDoWithout(group, plexes.front(), diskRid)) return {};
-    if (hasItsDisks(group, plexes.front())) {
+    if (hasItsDisks(group, plexes.front(), diskRid)) {
       return ldmError(ErrorCode::ldmVolumeFailed, "A column of a RAID-5 volume has to be made anew first");
     }
   }
