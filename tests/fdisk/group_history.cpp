@@ -182,7 +182,8 @@ History::Knowledge History::look() {
 void History::noteStore(const Knowledge& before) {
   isApart |= before.store < before.newestStore;
   for (auto& [number, volume] : volumes) {
-    const bool isDeleted = newestOf(present).line.contains(volume.deletion);
+    // A disk may have brought it back since.
+    const bool isDeleted = newestOf(present).line.contains(volume.deletion) && !Bench(*this).find(volume);
     if (volume.newest.empty() || isDeleted || before.volumes.contains(number)) continue;
     std::set<Place> places = volume.places;
     places.insert(volume.givenUp.begin(), volume.givenUp.end());
@@ -191,6 +192,12 @@ void History::noteStore(const Knowledge& before) {
       if (volume.newest.insert(version).second) volume.version(version).stamp = stampOf(present);
     }
   }
+}
+
+std::ptrdiff_t History::countWrites(std::uint64_t stamp) const {
+  std::ptrdiff_t writes = 0;
+  for (const auto& [number, volume] : volumes) writes += std::ranges::count(volume.versions, stamp, &Version::stamp);
+  return writes;
 }
 
 // The steps.
@@ -213,8 +220,10 @@ bool History::makesSense(const Step& step) const {
     case Act::copy:
       return isPresent(first) && !members.contains(step.disks[1]);
     case Act::restore:
-      // With the same stamp, nothing tells the old state from the new one.
-      return present.contains(first) && kept.contains(first) && kept.at(first).stamp != slots_[first].stamp;
+      // With the same stamp, nothing tells the old state from what was written since.
+      return present.contains(first) && kept.contains(first) && kept.at(first).stamp != slots_[first].stamp &&
+             (kept.at(first).writes == countWrites(kept.at(first).stamp) ||
+              std::ranges::none_of(members, [&](unsigned disk) { return slots_[disk].stamp == kept.at(first).stamp; }));
     default:
       return std::ranges::all_of(step.disks, isPresent) && std::ranges::any_of(present, isPresent);
   }
@@ -231,6 +240,7 @@ void History::handleDisks(const Step& step) {
   if (step.act == Act::take) present.erase(disk);
   if (step.act == Act::putBack) present.insert(disk);
   if (step.act == Act::keep) kept[disk] = slots_[disk];
+  if (step.act == Act::keep) kept[disk].writes = countWrites(slots_[disk].stamp);
   if (step.act == Act::copy) {
     const unsigned copy = step.disks[1];
     slots_[disk].hasTwin = true;
@@ -385,8 +395,20 @@ void History::changeGroup(const Step& step) {
   }
   if (step.act == Act::clear || step.act == Act::makeBasic) {
     const unsigned disk = step.disks.front();
+    const unsigned identity = slots_[disk].identity;
     slots_[disk] = {};
     members.erase(disk);
+    // Nobody can know that a copy which is away still has what is newest.
+    Slots others = everySlot;
+    std::erase_if(others, [&](unsigned slot) { return slots_[slot].identity == identity && !present.contains(slot); });
+    for (auto& [number, volume] : volumes) {
+      const auto isOnCopy = [&, number = number](unsigned version) {
+        return isAvailable(number, version, everySlot) && !isAvailable(number, version, others);
+      };
+      const Slots left = availableVersions(number, others);
+      if (!left.empty() && !volume.newest.empty() && std::ranges::all_of(volume.newest, isOnCopy))
+        volume.newest.insert(*left.rbegin());
+    }
     for (const auto& [number, volume] : volumes) {
       if (step.act == Act::clear || volume.newest.empty()) continue;
       if (isAvailable(number, *volume.newest.rbegin(), everySlot)) continue;
@@ -427,14 +449,15 @@ void History::changeGroup(const Step& step) {
   // Who takes a half off a mirror that can't be read, or gives up the newest one while it is missing, wants the other.
   // After a cut that left no trace, nobody knows of it.
   const bool isStored = isDone || stampOf(present) != known.store;
-  const bool picks = isStored && (!wasHere[step.volume] || !isReadable(wasShown.at(step.volume)));
+  const bool picks = isStored && !volume.newest.empty() &&  // where it was deleted, its old data are nobody's
+                     (!wasHere[step.volume] || !isReadable(wasShown.at(step.volume)));
   if (step.act == Act::unmirror && picks) {
     picked.insert(step.volume);
     for (const unsigned version : availableVersions(step.volume, everySlot)) {
       if (volume.newest.insert(version).second) volume.version(version).stamp = stampOf(present);
     }
   }
-  if (step.act == Act::unmirror && isDone) {
+  if (step.act == Act::unmirror && isStored) {
     list();
     const bool missesMore =
         shown.contains(step.volume) && std::ranges::any_of(shown.at(step.volume).subDisks, [](const auto& piece) {
@@ -471,8 +494,11 @@ void History::write(unsigned number) {
   const auto wasUsedApart = [&](unsigned disk) {
     return std::ranges::none_of(present, [&](unsigned one) { return slots_[one].past.contains(slots_[disk].stamp); });
   };
-  const bool splits = std::ranges::any_of(members, wasUsedApart) && shownVersion_.contains(number) &&
-                      !volumes.at(number).newest.empty();  // where it was deleted, its old data are nobody's
+  const auto mayKeepIt = [&](const Place& place) { return members.contains(place.disk) && wasUsedApart(place.disk); };
+  const Volume& written = volumes.at(number);
+  const bool splits =
+      (std::ranges::any_of(written.places, mayKeepIt) || std::ranges::any_of(written.givenUp, mayKeepIt)) &&
+      shownVersion_.contains(number) && !written.newest.empty();  // where it was deleted, its old data are nobody's
   const auto isTwin = [&](unsigned one, unsigned two) {
     return one != two && slots_[one].identity != 0 && slots_[one].identity == slots_[two].identity &&
            slots_[one].stamp == slots_[two].stamp;

@@ -39,6 +39,7 @@ struct Slot {
   std::uint64_t stamp = 0;       // of the last store that it took part in
   std::set<std::uint64_t> past;  // and of all before, as far as this disk can know of them
   std::set<std::uint64_t> line;  // those that its database comes from
+  std::ptrdiff_t writes = 0;     // of an image: how many there were by then after that last store
 };
 
 enum class Act {
@@ -117,6 +118,8 @@ class History {
   void create(Bench& bench, const Step& step);
   void readStamps();
   const Slot& newestOf(const Slots& disks) const;
+  /// After this store, and before the next one.
+  std::ptrdiff_t countWrites(std::uint64_t stamp) const;
   /// Of the disks that are there.
   struct Knowledge {
     std::uint64_t store = 0, newestStore = 0;  // their last one, and that of all disks
