@@ -511,10 +511,12 @@ class Weighing {
     const auto endsInFront = [&](std::uint64_t volume, std::uint64_t length) {
       return volume == start && volume + length <= find.start;
     };
-    // One that tells no length was only taken to end where the find begins.
-    if (std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
-        std::ranges::any_of(volumes_, [&](auto& v) { return v.tellsLength && endsInFront(v.start, v.length); }) ||
-        (partitionAt(start) && endsInFront(start, lengthOfContents(start)))) {
+    if (partitionAt(start) && endsInFront(start, lengthOfContents(start))) return true;
+    // Beside one that tells no length, remains and an old table only tell of what was there before.
+    const auto tellsNoLength = [&](const Note& note) { return note.start == start && note.length == 0; };
+    if (std::ranges::none_of(notes_.volumes, tellsNoLength) &&
+        (std::ranges::any_of(finds_, [&](auto* f) { return endsInFront(f->start, f->volumeLength); }) ||
+         std::ranges::any_of(volumes_, [&](auto& v) { return v.tellsLength && endsInFront(v.start, v.length); }))) {
       return true;
     }
     // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says.
