@@ -520,7 +520,8 @@ class Weighing {
       return true;
     }
     // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says.
-    if (start < find.start && partitionAt(start) && isUnknownToWindows(start)) return true;
+    const holder* partition = partitionAt(start);
+    if (start < find.start && partition && !mayBeTooShort(*partition) && isUnknownToWindows(start)) return true;
     // Damage takes folders, too. Only its age shows that the find is what was written over them.
     return std::ranges::any_of(finds_, [&](const FoundPartition* other) {
       return other->start == start && other->hasLostFolders && other->birth != 0 && other->birth < find.birth &&
