@@ -522,10 +522,14 @@ class Weighing {
     // Only Windows goes by the hybrid MBR. What it can't have made ends where the GPT says.
     const holder* partition = partitionAt(start);
     if (start < find.start && partition && !mayBeTooShort(*partition) && isUnknownToWindows(start)) return true;
-    // Damage takes folders, too. Only its age shows that the find is what was written over them.
+    // Damage takes folders, too. Only what is younger and no file in the entry was surely written over them.
     return std::ranges::any_of(finds_, [&](const FoundPartition* other) {
-      return other->start == start && other->hasLostFolders && other->birth != 0 && other->birth < find.birth &&
-             std::ranges::count(notes_.volumes, start, &Note::start) == 0;
+      const auto hasReplacedIt = [&](const FoundPartition* f) {
+        const bool mayBeFile = f->start >= start && f->volumeEnd() <= entry.second;
+        return f->isCertain() && !mayBeFile && contradicts(entry, f->start, f->volumeEnd()) && other->birth < f->birth;
+      };
+      return other->start == start && other->hasLostFolders && other->birth != 0 &&
+             std::ranges::any_of(finds_, hasReplacedIt) && std::ranges::count(notes_.volumes, start, &Note::start) == 0;
     });
   }
 
