@@ -358,6 +358,15 @@ void History::changeGroup(const Step& step) {
         volume.newest, [&, number = number](unsigned version) { return isAvailable(number, version, present); });
   }
 
+  std::set<LdmLocation::DatabaseGuid> wereThere;
+  if (step.act == Act::create && step.writes != never) {
+    const Bench bench(*this);
+    for (const auto& [id, portion] : bench.core.head()) {
+      const auto* location = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
+      if (location) wereThere.insert(location->volumeGuid);
+    }
+  }
+
   PagedDisk::wasCut = false;
   PagedDisk::writesLeft = step.writes;
   lastError_ = CoreBench::reasonOf([&] { change(step); });
@@ -384,7 +393,7 @@ void History::changeGroup(const Step& step) {
     const Bench bench(*this);
     for (const auto& [id, portion] : bench.core.head()) {
       const auto* location = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
-      if (location) unfilled_.insert(location->volumeGuid);
+      if (location && !wereThere.contains(location->volumeGuid)) unfilled_.insert(location->volumeGuid);
     }
   }
   if (step.act == Act::create) return isDone ? (check(), fill(step.volume)) : void();

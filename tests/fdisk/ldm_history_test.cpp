@@ -230,6 +230,27 @@ TEST_F(GroupWithAPast, LosesNothingWithADamagedRecordAfterACut) {
   cutEverywhere([&](LdmDiskGroup& group) { return DeleteVolume(group, deleted.rid); }, check);
 }
 
+TEST_F(GroupWithAPast, ReadsAMirrorWhoseOldHalfIsOnADiskThatLacksARecord) {
+  makeGroup(2);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  for (const std::vector<std::uint32_t>& there : {std::vector<std::uint32_t>{2}, {1, 2}, {2}}) {
+    keepOnly(there);
+    store(2);
+  }
+  disks.putBack(1);
+  const std::uint64_t first = disks.read().findDiskById(1)->heads.vblkAreaStart + 1;
+  for (std::uint64_t place = first; place < first + 3; ++place) {
+    const std::vector<std::byte> sound = disks.image(1).sector(place);
+    for (std::size_t slot = 0; slot < sectorSize; slot += vblkSize) {
+      std::vector<std::byte> sector = sound;
+      std::fill_n(sector.begin() + static_cast<std::ptrdiff_t>(slot), vblkSize, std::byte{});
+      disks.image(1).setSector(place, sector);
+      EXPECT_TRUE(isThere(mirror));
+    }
+    disks.image(1).setSector(place, sound);
+  }
+}
+
 TEST_F(GroupWithAPast, FollowsMostDisksWhereAByteOfARecordDiffers) {
   makeGroup(3);
   const Volume volumes[] = {make(LdmVolType::Simple, 300, {1}), make(LdmVolType::Spanned, 300, {1, 2, 3})};
@@ -1120,6 +1141,19 @@ TEST_F(GroupWithAPast, ReadsColumnsThatAgreeThoughADiskWithoutOneWasUsedAlone) {
   EXPECT_TRUE(isThere(volume));
 }
 
+TEST_F(GroupWithAPast, TakesDisksBackWhoseColumnsAreEnoughWithoutOneThatStaysOut) {
+  makeGroup(4);
+  const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3}), other = make(LdmVolType::Simple, 100, {3});
+  keepOnly({3});
+  remove(other.rid);
+  store(3);  // in its place, which keeps the disk out
+  keepOnly({4});
+  for (int i = 0; i < 4; ++i) store(4);
+  keepOnly({1, 2, 3, 4});
+  for (const std::uint32_t id : {1, 2}) store(id);
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedAloneWithAColumn) {
   makeGroup(3);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
@@ -1545,6 +1579,34 @@ TEST_F(GroupWithAPast, DeletesAVolumeThatHasGrownOnADiskWhichStaysOut) {
   EXPECT_EQ(firstSectorOf(kept), data);
 }
 
+TEST_F(GroupWithAPast, GrowsNoVolumeOntoAnotherDiskThatIsLargerThanItLooks) {
+  makeGroup(2);
+  const Volume volume = make(LdmVolType::Simple, 300, {2}), other = make(LdmVolType::Simple, 100, {2});
+  keepOnly({2});
+  remove(other.rid);
+  store(2);  // in its place, which keeps the disk out
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(GrowVolume(group, volume.rid, 1300, {{group.findDiskById(2)->diskRid}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  keepOnly({1});
+  for (int i = 0; i < 4; ++i) store(1);
+  disks.putBack(2);
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  const RecordGuid guid = guidOf(volume);
+  const auto found = std::ranges::find_if(core.head(), [&](const auto& entry) {
+    const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
+    return location && location->volumeGuid == guid;
+  });
+  Fdisk::Parameters parameters = core.request();
+  parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, found->first).id());
+  parameters.set(Fdisk::Keys::volumeSize, std::uint64_t{700});
+  parameters.set(Fdisk::Keys::modifyVolumeType, true);
+  parameters.set(Fdisk::Keys::opRequest, std::deque<Fdisk::LdmOpRequest>{{1, 400, 0}});
+  parameters.set(Fdisk::Keys::realOperation, true);
+  EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::throwIfFailed(core.stage.Change(parameters)); }),
+            Fdisk::ErrorCode::ldmDiskStalled);
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverAColumnThatWasMovedElsewhereAndWrittenWithoutAnother) {
   makeGroup(4);
   const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
@@ -1805,6 +1867,32 @@ TEST_F(MirrorKnownAsASimpleVolume, IsTakenAsItIsWhereTheNewerHalfCantComeBack) {
   EXPECT_TRUE(isThere(volume));
   const LdmDiskGroup group = disks.read();
   EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(guid)), LdmVolumeState::Healthy);
+}
+
+TEST_F(GroupWithAPast, ReadsTheHalfThatTheGroupKnowsUnlessItsDiskKnowsItAsOld) {
+  for (const bool isOld : {false, true}) {
+    SCOPED_TRACE(isOld);
+    makeGroup(3);
+    const Volume volume = make(LdmVolType::Simple, 300, {1}), other = make(LdmVolType::Simple, 100, {1});
+    keepOnly({1, 2});
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    remove(other.rid);
+    store(1);  // in its place, which keeps the disk out
+    if (isOld) {
+      keepOnly({2});
+      store(2);
+      keepOnly({1, 2});
+      store(2);
+    }
+    keepOnly({3});
+    for (int i = 0; i < 4; ++i) store(3);
+    keepOnly({1, 2, 3});
+    group = disks.read();
+    const LdmVolumeState state = group.GetVolumeState(*group.records.findRecordByRid(volume.rid));
+    EXPECT_EQ(state == LdmVolumeState::Failed, isOld);
+  }
 }
 
 TEST_F(GroupWithAPast, CountsNoColumnThatWasReplacedInAStoreThatWasCut) {

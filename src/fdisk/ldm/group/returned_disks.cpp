@@ -309,6 +309,10 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
       if (!std::ranges::includes(disks, halves)) std::erase_if(disks, [&](auto rid) { return halves.contains(rid); });
       const bool needsOthers =
           std::ranges::any_of(pieces, [&](const Vblk* piece) { return isCurrent(piece) && staysOut(piece); });
+      std::set<std::uint32_t> lacking;  // columns that the members won't have
+      for (const Vblk* piece : pieces) {
+        if (!isCurrent(piece) || staysOut(piece)) lacking.insert(piece->as<SubdiskFields>()->PlexIdx);
+      }
       const bool isLoose = !isRedundant(group, volume);
       const bool canLackIt = !isLoose && hasSource(group, volume), isMixed = isLoose && group.mayBeMixed(volume);
       for (const Vblk* piece : pieces) {
@@ -318,7 +322,7 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
         const bool isKnownToBeOld = !disk.past.mayBeOlder && group.records.waitsForData(*piece);
         // A column that was written without others is of no use without them.
-        const bool fitsAlone = !needsOthers || !hasParity(group.volumeTypeOf(volume));
+        const bool fitsAlone = !needsOthers || !hasParity(group.volumeTypeOf(volume)) || lacking.size() < 2;
         const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
                             : isCurrent(piece) ? fitsAlone
                                                : canLackIt || isKnownToBeOld;
@@ -611,7 +615,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   for (const Vblk& record : own.records) {
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || piece->DiskRID != ownRecord->rid || !own.records.waitsForData(record)) continue;
-    past.outdatedVolumes.insert(own.records.parentOf(*own.records.parentOf(record))->as<VolumeFields>()->GUID);
+    const Vblk* plex = own.records.parentOf(record);
+    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
+    if (volume) past.outdatedVolumes.insert(volume->as<VolumeFields>()->GUID);
   }
 
   // A disk that was cut off lacks the records of that store, but not what they name.
