@@ -763,8 +763,30 @@ TEST(CoreTables, NothingIsMadeOverGrubsImageBehindTheMbr) {
     std::memcpy(&image[296], "Geom\0Read\0 Error", 17);
     image[508] = std::byte{99};  // further sectors
     disk.setSector(1, image);
-    EXPECT_EQ(CoreBench({&disk}).create(c.start, 3000, c.primary), c.reason);
+    const std::vector<std::byte> table = disk.sector(0);
+    CoreBench core({&disk});
+    EXPECT_EQ(core.create(c.start, 3000, c.primary), c.reason);
+    if (c.primary) {
+      disk.setSector(0, table);
+      core.computer.psManager().refresh();
+      ASSERT_EQ(core.create(10000, 3000), 0u);
+      EXPECT_EQ(core.change(10000, Keys::start, c.start), c.reason);
+    }
+    disk.setSector(0, table);
+    editTable(disk, 0, [](Format::MbrSector& sector) { sector.bootCode = {0xFA, 0xCD, 0x13, 0, 0x7C}; });
+    EXPECT_EQ(CoreBench({&disk}).create(c.start, 3000, c.primary), 0u) << "nothing starts the image";
   }
+}
+
+TEST(CoreTables, AnExtendedPartitionThatReachesIntoGrubsImageTakesLogicalOnes) {
+  DiskImage disk(sectors);
+  disk.sfdisk("label: dos\n63,40000,5");
+  editTable(disk, 0, [](Format::MbrSector& table) { std::memcpy(table.bootCode.data(), "GRUB", 4); });
+  std::vector<std::byte> image(512);
+  std::memcpy(&image[296], "Geom\0Read\0 Error", 17);
+  image[508] = std::byte{99};
+  disk.setSector(1, image);
+  EXPECT_EQ(CoreBench({&disk}).create(63, 30000, logical), 0u);
 }
 
 TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {
@@ -1051,6 +1073,7 @@ TEST(CoreTables, AFileSystemUnderATableComesBackWithoutItAndGivesWayToANewOne) {
     SCOPED_TRACE(make);
     DiskImage disk(sectors);
     outputOf(make + " " + disk.path());
+    const std::vector<std::byte> fileSystem = disk.sector(0);
     disk.sfdisk("label: dos\nlabel-id: 0x12345678\n2048,8000");
     const std::vector<std::byte> table = disk.sector(0);
 
@@ -1065,6 +1088,21 @@ TEST(CoreTables, AFileSystemUnderATableComesBackWithoutItAndGivesWayToANewOne) {
     EXPECT_THAT(dumpOf(disk), testing::AllOf(HasSubstr("0x12345678"), HasSubstr("start=        4096")));
     EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
     EXPECT_EQ(std::memcmp(&disk.sector(0)[62], &table[62], 440 - 62), 0) << "the computer may start by it";
+
+    disk.setSector(0, table);
+    editTable(disk, 0, [](Format::MbrSector& sector) { std::memcpy(&sector.bootCode[384], "GRUB", 4); });
+    CoreBench withGrub({&disk});
+    EXPECT_EQ(withGrub.remove(2048), 0u);
+    EXPECT_EQ(withGrub.label(Scheme::mbr), 0u);
+    EXPECT_THAT(dumpOf(disk), HasSubstr("0x12345678")) << "it was that of a table";
+
+    std::vector<std::byte> codeToItsEnd = fileSystem;
+    std::fill_n(&codeToItsEnd[384], 440 - 384, std::byte{0xB1});
+    disk.setSector(0, codeToItsEnd);
+    CoreBench withoutTable({&disk});
+    EXPECT_EQ(withoutTable.label(Scheme::mbr), 0u);
+    EXPECT_EQ(withoutTable.create(4096, 100), 0u);
+    EXPECT_EQ(withoutTable.change(4096, Keys::hiddenFlag, Mbr::Hidden), 0u);
   }
 }
 

@@ -66,9 +66,10 @@ void dropBootRecord(MbrSector& sector) {
 
 bool hasBootCode(const MbrSector& sector) {
   // Each asks the BIOS for sectors, and names the address at which it was loaded.
-  return contains(sector.bootCode, "GRUB") ||
-         (contains(sector.bootCode, "\xCD\x13") && contains(sector.bootCode, "\0\x7C"sv));
+  return hasGrubCode(sector) || (contains(sector.bootCode, "\xCD\x13") && contains(sector.bootCode, "\0\x7C"sv));
 }
+
+bool hasGrubCode(const MbrSector& sector) { return contains(sector.bootCode, "GRUB"); }
 
 bool isTableOfDisk(const MbrSector& sector) {
   if (!looksLikeTable(sector)) return false;
@@ -87,7 +88,7 @@ Common::Error measureLoaderImage(SimpleDisk& disk, std::uint64_t& sectors) {
   sectors = 0;
   MbrSector first, second;
   Common::Error error = readTable(disk, 0, first);
-  if (error.failed() || !first.isSigned() || !hasBootCode(first)) return error;
+  if (error.failed() || !first.isSigned() || !hasGrubCode(first)) return error;
   error = readTable(disk, 1, second);
   const Common::ByteView image(std::as_bytes(std::span(&second, 1)));
   if (error.ok() && beginsLoaderImage(image.bytes())) {

@@ -20,12 +20,13 @@ void dropBootRecord(MbrSector& sector);
 /// Whether it has code that starts a computer. Some programs leave the old bytes of a sector in front of a table: not
 /// all that isn't zero is code.
 bool hasBootCode(const MbrSector& sector);
+bool hasGrubCode(const MbrSector& sector);
 /// Whether a table is that of a whole disk. One of an extended partition has no code, no signature and one data entry.
 bool isTableOfDisk(const MbrSector& sector);
 
 /// Whether the sector is the first one of the image that GRUB keeps behind the MBR.
 bool beginsLoaderImage(std::span<const std::byte> sector);
-/// The length of that image; 0 without one, or where sector 0 has no code to start it.
+/// The length of that image; 0 without one, or where sector 0 doesn't start it any more.
 [[nodiscard]] Common::Error measureLoaderImage(SimpleDisk& disk, std::uint64_t& sectors);
 
 /// Whether zeros or entries stand where an MBR has them, be the sector signed or not.

@@ -100,13 +100,16 @@ void MbrDiskImage::initEmpty() {
   root().table = old;
   root().table->bootSignature = MbrSector::goodSignature;
   for (int slot = 0; slot < 4; ++slot) root().clearSlot(slot);
-  dropFileSystemUnderTable(Format::hasEntries(old));
+  dropFileSystemUnderTable(Format::hasEntries(old) || Format::hasGrubCode(old));
 }
 
-void MbrDiskImage::dropFileSystemUnderTable(bool hasSignature) {
-  if (!beginsFileSystem(*root().table)) return;
-  Format::dropBootRecord(*root().table);
-  if (!hasSignature) root().table->diskSignature = 0;
+void MbrDiskImage::dropFileSystemUnderTable(bool wasTable) {
+  MbrSector& sector = *root().table;
+  if (!beginsFileSystem(sector)) return;
+  Format::dropBootRecord(sector);
+  if (wasTable) return;
+  sector.diskSignature = 0;
+  sector.hiddenTypes = {};
 }
 
 void MbrDiskImage::clearSector() {

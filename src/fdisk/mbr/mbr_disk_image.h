@@ -103,8 +103,9 @@ class MbrDiskImage {
   void fitToContent(MbrRecord& extended);
   void rebase(std::uint64_t oldBase, std::uint64_t newBase);
   void dropEmptyTables();
-  /// Without entries, the table would count as the boot record of a file system over the whole disk.
-  void dropFileSystemUnderTable(bool hasSignature);
+  /// Without entries, the table would count as the boot record of a file system over the whole disk. Where none was,
+  /// code stands in the place of the disk's signature, too.
+  void dropFileSystemUnderTable(bool wasTable);
   /// Moves only far tables whose sectors lie there. The place of another may be in a partition that somebody wants
   /// back.
   void normalise(std::uint64_t first, std::uint64_t count);

@@ -30,19 +30,25 @@ void requireOrdinaryType(const Parameters& parameters) {
   }
 }
 
-/// GRUB's image lies behind the MBR, where no table names it. An old one that nothing starts any more may reach over
-/// sector 63, but partitions have always begun there: only tables give way to it then.
-void requireNoLoaderAt(const PSPortion& made, std::uint64_t wantedStart, Computer& computer) {
-  const auto* partition = made.locationAs<MbrLocation>();
-  if (!partition) return;
-  SimpleDisk& disk = computer.disks().at(partition->diskId)->simpleDisk();
-  const std::uint64_t own = partition->start - (partition->inExtendedTable ? partition->relativeStart : 0);
-  const std::uint64_t first = std::max(own, wantedStart);  // in front of that, its table was there already
-  const std::uint64_t reach = partition->inExtendedTable ? (1 << 20) / disk.sectorSize() : 63;
+/// GRUB's image lies behind the MBR, where no table names it. It may reach over sector 63, but partitions have always
+/// begun there: only tables give way to it then.
+void requireNoLoaderAt(SimpleDisk& disk, std::uint64_t first, bool isTable) {
+  const std::uint64_t reach = isTable ? (1 << 20) / disk.sectorSize() : 63;
   if (first >= reach) return;
   std::uint64_t sectors = 0;
   throwIfFailed(Format::measureLoaderImage(disk, sectors));
   if (first <= sectors) throw Error(ErrorCode::mbrPlaceTaken);
+}
+
+void requireNoLoaderUnder(const PSPortion& made, Computer& computer) {
+  const auto* partition = made.locationAs<MbrLocation>();
+  if (!partition) return;
+  SimpleDisk& disk = computer.disks().at(partition->diskId)->simpleDisk();
+  const bool isLogical = partition->inExtendedTable;
+  const std::uint64_t first = partition->start - (isLogical ? partition->relativeStart : 0);
+  Format::MbrSector table;
+  if (isLogical) throwIfFailed(Format::readTable(disk, first, table));
+  if (!isLogical || !table.isSigned() || !Format::looksLikeTable(table)) requireNoLoaderAt(disk, first, isLogical);
 }
 
 Parameters withPortion(Parameters parameters, const Volume& volume) {
@@ -63,7 +69,7 @@ Create::Create(const Parameters& parameters) {
     throwIfFailed(computer.checkFormat(dynamicSectorSize, parameters.get(Keys::volumeSize), parameters));
   }
   const auto checkFormat = [&](const PSPortion& made) {
-    requireNoLoaderAt(made, parameters.getOr(Keys::start, 0), computer);
+    requireNoLoaderUnder(made, computer);
     // The system may still use a partition there whose entry is gone.
     throwIfFailed(checkUnused(computer, made));
     throwIfFailed(computer.checkFormat(made.view().sectorSize(), made.view().lastSector() + 1, parameters));
@@ -91,6 +97,11 @@ Change::Change(const Parameters& parameters) {
   Utility::DiskLocker locker(computer);
   locker.addPortion(portion);
   changeDisks(locker, [&] {
+    const auto* partition = portion.locationAs<MbrLocation>();
+    const std::uint64_t start = partition ? parameters.getOr(Keys::start, partition->start) : 0;
+    if (partition && !partition->inExtendedTable && start != partition->start) {
+      requireNoLoaderAt(computer.disks().at(partition->diskId)->simpleDisk(), start, false);
+    }
     throwIfFailed(volume.release());
     throwIfFailed(computer.psManager().changePortion(withPortion(parameters, volume)));
     if (const PSPortion* changed = portionAtDriver(computer, portion.ownerId, portion.id())) volume.lieOn(*changed);
