@@ -73,10 +73,11 @@ std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk) {
   for (const MbrTableHolder::Entry& entry : asRead.mbrTable->getEntries()) {
     const MbrEntry& raw = entry.raw;
     const std::uint64_t first = raw.start.value(), count = raw.count.value();
-    // Windows goes by the MBR alone: it may have made a partition longer there, or put one over others of the GPT.
+    // Windows goes by the MBR alone: it may have made a partition longer there, or put one over others of the GPT. One
+    // that is still empty has overwritten nothing of what begins in it.
     const auto isThere = [&](const GptSlot& slot) {
-      const bool isShorter = slot.first == first && slot.last + 1 < first + count;
-      return slot.inUse && slot.first <= first && slot.last >= first && !isShorter;
+      if (!slot.inUse || slot.first > first || slot.last < first) return false;
+      return slot.last + 1 >= first + count || (slot.first != first && !isBlank(*asRead.mbrTable->disk, slot.first));
     };
     const bool isPartition = raw.type != 0 && raw.type != MbrEntry::protectiveType && !raw.isLink();
     if (!isPartition || first == 0 || first > disk.lastSector() || count == 0) continue;
