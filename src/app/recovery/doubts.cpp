@@ -64,9 +64,13 @@ class Weighing {
     }
     std::ranges::stable_sort(volumes_, {}, &ForeignVolume::start);
     tellEngine();
-    // An old table may have given it room that the next one turns out to need.
+    // An old table may give it room that the next one turns out to need, or that nothing turns out to need.
     for (FoundPartition* find : finds_) {
-      find->length = std::min(find->length, nextLostVolume(disk_, find->volumeEnd()) - find->start);
+      const SearchRegion* region = regionAt(find->start);
+      const std::uint64_t next = nextLostVolume(disk_, find->volumeEnd());
+      if (region && find->start + find->oldLength <= std::min(next, region->first + region->count))
+        find->length = std::max(find->length, find->oldLength);
+      find->length = std::min(find->length, next - find->start);
       if (find->isCertain()) find->rivals = hybridEntriesUnder(*find);
     }
     return volumes_;

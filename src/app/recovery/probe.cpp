@@ -81,7 +81,10 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   found.hasLostFolders = resizer::HasLostItsFolders(volume);
   found.fileBirths = resizer::FindFileBirths(volume);
   found.birth = resizer::FindBirth(volume).value_or(0);
-  if (const std::optional<OldTable> table = findOldTable(disk, place)) found.oldTable = table->sector;
+  if (const std::optional<OldTable> table = findOldTable(disk, place)) {
+    found.oldTable = table->sector;
+    found.oldLength = table->length;
+  }
   return found;
 }
 

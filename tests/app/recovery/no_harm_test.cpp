@@ -1147,6 +1147,12 @@ TEST(GptCopies, LeaveItToTheUserWhatAHybridMbrContradicts) {
         zeroed(diskSectors - 33, 33)},
        "gpt 1:1+20 2:31+50 beside 1+20 31+50",
        "gpt 1:1+20 beside 1+20 31+20 61+20"},
+      // The same where a RAID seemed to be in its way, until the last find proved that gone.
+      {{table("label: dos\\n30M,60M,5\\n31M,50M"), table("label: gpt\\n1M,20M\\n31M,20M\\n61M,20M\\n101M,20M"),
+        shell("sgdisk -h 2:3 $disk"), at(31, 20, ext4), encrypted(61), at(101, 20, ext4), deleted("4 3 2"),
+        raidMember(55 * MiB, 136 * MiB, "1.0", 9)},
+       "gpt 1:1+20 2:31+50 3:101+20 beside 31+20 61+20",
+       "gpt 1:1+20 2:101+20 beside 31+20 61+20"},
       // Windows has made an encrypted partition longer, and changed only the table that it goes by.
       {{table("label: gpt\\n1M,20M\\n21M,10M\\n31M,40M"), shell("sgdisk -h 2 $disk"), encrypted(21), at(31, 40, ext4),
         deleted("3"), shell("echo ',40M' | sfdisk -q -Y dos -N 2 -w never -W never $disk")},
