@@ -26,6 +26,10 @@ constexpr char shorter[] = "label: dos\n2048,4096,83\n8192,57344,5\n10240,2048,8
 // Their tables lie right in front of them.
 constexpr char narrow[] = "label: dos\n2048,4096,83\n8191,57345,5\n8256,2048,83\n15360,4096,83\n20480,4096,83\n";
 constexpr char outOfOrder[] = "label: dos\n2048,4096,83\n8192,57344,5\n10240,4096,83\n40960,4096,83\n22528,4096,83\n";
+// No other sectors could hold the tables.
+constexpr char dense[] =
+    "label: dos\n4096,4096,83\n8192,57344,5\n8193,4480,83\n12674,3712,83\n16387,4096,83\n20484,4096,83\n";
+constexpr char cramped[] = "label: dos\n4096,4096,83\n8192,57344,5\n40960,4096,83\n22528,4096,83\n8194,4096,83\n";
 constexpr char named[] =
     "label: gpt\nstart=8192,size=4096,name=system,attrs=\"RequiredPartition,LegacyBIOSBootable,GUID:60\",type=U\n"
     "start=20480,size=4096,attrs=LegacyBIOSBootable\n";
@@ -124,6 +128,14 @@ TEST_P(ApiMoves, TakeContentsAndEntryAlong) {
   EXPECT_EQ(Reports::bytes, (move.table == std::string(large) ? 40960u : 4096u) * 512);
 }
 
+/// Whether the first disk still has the contents, as they were described before.
+bool isWhole(char mark, const std::string& before, const Disks& disks) {
+  const std::size_t end = before.find(std::string("=") + mark);
+  unsigned long long first = 0, count = 0;
+  std::sscanf(before.c_str() + before.rfind(':', end), ":%llu,%llu", &first, &count);
+  return markAt(disks.first.path(), first, count) == mark;
+}
+
 /// Answers how the commit ended. No partition has lost its contents or its entry but those that the move may cost.
 Common::Error commitWith(const Move& move, const Disks disks, const std::string& before, const std::string& faults) {
   SCOPED_TRACE(faults);
@@ -143,7 +155,7 @@ Common::Error commitWith(const Move& move, const Disks disks, const std::string&
     EXPECT_THAT(message, testing::AllOf(HasSubstr("damaged"), HasSubstr(wanted.substr(start, end - start))));
   }
   // One that is replaced has its entry until the other has got there.
-  EXPECT_TRUE(!move.replaced || after == move.result ||
+  EXPECT_TRUE(!move.replaced || after == move.result || !isWhole(move.replaced, before, disks) ||
               std::ranges::count(after, '=') >= std::ranges::count(before, '='))
       << after;
   EXPECT_TRUE(move.overlaps || message.find("damaged") == std::string::npos) << message;
@@ -221,6 +233,15 @@ INSTANTIATE_TEST_SUITE_P(
         Move{"out of the MBR into a chain that isn't in disk order", outOfOrder,
              moved(idOfA, {{Do::setOperationArea, idOfC}}),
              "5:10240,4096=B 6:22528,4096=D 7:40960,4096=A | 1:2048,8192=Z", false, 'C'},
+        Move{"over another where no sector is left for other tables", dense,
+             moved(idOfD, {{Do::setAlignmentSectors, 1},
+                           {Do::setOperationArea, idOfB},
+                           {Do::setStart, 8400},
+                           {Do::setLength, 4096}}),
+             "1:4096,4096=A 5:8448,4096=D 6:12674,3712=C 7:20484,4096=E | 1:2048,8192=Z", false, 'B'},
+        Move{"out of the MBR, with its table from the middle to the end", cramped,
+             moved(idOfA, {{Do::setOperationArea, idOfC}}),
+             "5:40960,4096=B 6:8194,4096=D 7:22528,4096=A | 1:2048,8192=Z", false, 'C'},
         Move{"over the table of the next one alone", logicals,
              moved(idOfC, {{Do::setOperationArea, idOfD}, {Do::setStart, 35712}, {Do::setLength, 4224}}),
              "1:2048,4096=A 5:10240,4096=B 6:35840,4096=C | 1:2048,8192=Z", false, 'D'},

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <functional>
+#include <set>
 
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
@@ -330,6 +331,20 @@ static std::optional<Fdisk::Mbr::Tables> readWholeChain(Medium& medium) {
   return tables;
 }
 
+static Error writeSteps(Medium& medium, const Fdisk::Mbr::WritePlan& plan) {
+  Error error;
+  for (const Fdisk::Format::ExtendedTable& step : plan) {
+    const auto replace = [&](MbrSector& sector) {
+      sector = step.table;
+      return Error();
+    };
+    if (error.failed()) break;
+    error = step.sector == 0 ? Fdisk::Format::changeMbr(medium, replace)
+                             : Fdisk::Format::changeExtendedTable(medium, step.sector, replace);
+  }
+  return error;
+}
+
 /// A new table may get the sector of one that still leads to other partitions. Then the disk is brought to the new
 /// tables in steps that show the old partitions or the new ones, if there are any such steps.
 static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*>& tables) {
@@ -349,35 +364,33 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
     if (Error error = table->putEntries(sector); error.failed()) return error;
   }
   const std::optional<Fdisk::Mbr::WritePlan> plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry());
-  if (!plan) return {};
+  const auto replaceInPlace = [&] {
+    std::set<std::uint64_t> renewed;
+    for (const MbrTableHolder* table : tables) {
+      if (isInUse(table)) renewed.insert(table->first);
+    }
+    return writeSteps(medium, Fdisk::Mbr::planWritesInPlace(*old, wanted, renewed));
+  };
+  if (!plan) return replaceInPlace();
   Fdisk::Mbr::Tables borrowed;
   for (const Fdisk::Format::ExtendedTable& step : *plan) {
     if (wanted.contains(step.sector)) continue;
     const auto isThere = [&](const LostVolume& volume) { return volume.holds(step.sector); };
     const auto isUsed = [&](const VolumeExtent& used) { return step.sector - used.first < used.count; };
-    if (std::ranges::any_of(disk.lostVolumes, isThere) || std::ranges::any_of(disk.usedAndLost, isUsed)) return {};
-    if (readTable(medium, step.sector, borrowed[step.sector]).failed()) return {};
+    const bool isTaken =
+        std::ranges::any_of(disk.lostVolumes, isThere) || std::ranges::any_of(disk.usedAndLost, isUsed);
+    if (isTaken || readTable(medium, step.sector, borrowed[step.sector]).failed()) return replaceInPlace();
   }
 
-  const auto write = [&](std::uint64_t first, const MbrSector& table) {
-    const auto replace = [&](MbrSector& sector) {
-      sector = table;
-      return Error();
-    };
-    return first == 0 ? Fdisk::Format::changeMbr(medium, replace)
-                      : Fdisk::Format::changeExtendedTable(medium, first, replace);
-  };
-  Error error;
-  for (const Fdisk::Format::ExtendedTable& step : *plan) {
-    if (error.ok()) error = write(step.sector, step.table);
-  }
+  Error error = writeSteps(medium, *plan);
   const std::optional<Fdisk::Mbr::Tables> now = readWholeChain(medium);
   for (const auto& [sector, bytes] : borrowed) {
     if (!now || now->contains(sector)) continue;
-    const Error notGivenBack = write(sector, bytes);
+    const Error notGivenBack = writeSteps(medium, {{sector, bytes}});
     if (error.ok()) error = notGivenBack;
   }
-  return now == old ? Error() : error;  // where nothing has changed yet, a borrowed sector may be damaged
+  // Where nothing has changed yet, a borrowed sector may be damaged.
+  return error.failed() && now == old ? replaceInPlace() : error;
 }
 
 // New tables come first, for nothing leads to them yet. Then sector 0: an extended partition grows before its tables

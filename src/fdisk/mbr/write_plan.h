@@ -4,6 +4,7 @@
 
 #include <map>
 #include <optional>
+#include <set>
 #include <vector>
 
 #include "fdisk/format/mbr.h"
@@ -22,5 +23,10 @@ using WritePlan = std::vector<Format::ExtendedTable>;
 
 /// Nothing when the change needs sectors to borrow and there are none.
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry);
+
+/// Borrows no sector. A partition that has been copied to its new place may have the old entry meanwhile, or both, and
+/// one that it has replaced none. All others keep theirs. As far as there is such an order. The renewed tables are
+/// those that were made anew in sectors of old ones.
+WritePlan planWritesInPlace(const Tables& before, const Tables& after, const std::set<std::uint64_t>& renewed);
 
 }  // namespace Fdisk::Mbr
