@@ -36,7 +36,7 @@ class Weighing {
  public:
   Weighing(stddisk& disk, const std::vector<SearchRegion>& regions, const resizer::ForeignNotes& notes,
            std::vector<FoundPartition>& finds, bool trustsLostGpt)
-      : disk_(disk), notes_(notes), trustsLostGpt_(trustsLostGpt) {
+      : disk_(disk), notes_(notes), trustsLostGpt_(trustsLostGpt), besideGpt_(partitionsBesideGpt(disk)) {
     std::ranges::copy_if(regions, std::back_inserter(regions_),
                          [&](const auto& r) { return r.disk == disk.getNumber(); });
     for (FoundPartition& find : finds) {
@@ -558,9 +558,8 @@ class Weighing {
   /// doesn't speak against may be right, and so may the copy.
   std::vector<SectorRange> contestedEntriesUnder(const FoundPartition& find) const {
     if (!disk_.getLayout(layoutAsRead).state.isAssumedGpt || !liesLikePartition(find)) return {};
-    const std::vector<SectorRange> hybrid = partitionsBesideGpt(disk_);
     const auto isContradicted = [&](std::uint64_t first, std::uint64_t end) {
-      return std::ranges::any_of(hybrid, [&](const SectorRange& entry) { return contradicts(entry, first, end); });
+      return std::ranges::any_of(besideGpt_, [&](const SectorRange& entry) { return contradicts(entry, first, end); });
     };
     const auto isCopyContradicted = [&](const GptSlot& entry) {
       return entry.inUse && isContradicted(entry.first, entry.last + 1);
@@ -714,6 +713,7 @@ class Weighing {
   stddisk& disk_;
   const resizer::ForeignNotes& notes_;
   const bool trustsLostGpt_;
+  const std::vector<SectorRange> besideGpt_;  // read once: a chain of logical partitions may be long
   std::vector<SearchRegion> regions_;
   std::vector<FoundPartition*> finds_;     // by start
   std::vector<const holder*> partitions_;  // in the table, without those that are only queued

@@ -1,6 +1,7 @@
 #include "engine/model/lost_volumes.h"
 
 #include <algorithm>
+#include <span>
 
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
@@ -8,6 +9,7 @@
 #include "engine/model/logical_partitions.h"
 #include "engine/model/table_io.h"
 #include "fdisk/buffer.h"
+#include "fdisk/format/mbr.h"
 #include "fdisk/format/remains.h"
 
 static bool overlap(const LostVolume& a, const LostVolume& b) {
@@ -70,9 +72,8 @@ std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk) {
   const bool isLost = asRead.state.origin == TableOrigin::planned;
   std::vector<SectorRange> partitions;
   if (!asRead.gpt() || (isLost && !asRead.state.namesGpt)) return partitions;
-  for (const MbrTableHolder::Entry& entry : asRead.mbrTable->getEntries()) {
-    const MbrEntry& raw = entry.raw;
-    const std::uint64_t first = raw.start.value(), count = raw.count.value();
+  const auto add = [&](const MbrEntry& raw, std::uint64_t tableSector) {
+    const std::uint64_t first = tableSector + raw.start.value(), count = raw.count.value();
     // Windows goes by the MBR alone: it may have made a partition longer there, or put one over others of the GPT. One
     // that is still empty has overwritten nothing of what begins in it.
     const auto isThere = [&](const GptSlot& slot) {
@@ -80,9 +81,19 @@ std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk) {
       return slot.last + 1 >= first + count || (slot.first != first && !isBlank(*asRead.mbrTable->disk, slot.first));
     };
     const bool isPartition = raw.type != 0 && raw.type != MbrEntry::protectiveType && !raw.isLink();
-    if (!isPartition || first == 0 || first > disk.lastSector() || count == 0) continue;
+    if (!isPartition || first == tableSector || first > disk.lastSector() || count == 0) return;
     if (isLost || std::ranges::none_of(asRead.gpt()->table->slots, isThere))
       partitions.emplace_back(first, first + count);
+  };
+  for (const MbrTableHolder::Entry& entry : asRead.mbrTable->getEntries()) {
+    add(entry.raw, 0);
+    if (!entry.raw.isLink()) continue;
+    Medium medium(*asRead.mbrTable->disk);
+    for (const Fdisk::Format::ExtendedTable& logical :
+         Fdisk::Format::readExtendedTables(medium, entry.raw.start.value(), entry.raw.count.value())) {
+      // Old systems left garbage in the last two slots.
+      for (const MbrEntry& raw : std::span(logical.table.entries).first(2)) add(raw, logical.sector);
+    }
   }
   return partitions;
 }
