@@ -744,49 +744,44 @@ TEST(CoreTables, ATableInFrontOfAPartitionSparesABootLoader) {
   EXPECT_EQ(disk.sector(63), loader);
 }
 
-TEST(CoreTables, NothingIsMadeOverGrubsImageBehindTheMbr) {
-  const struct {
-    std::uint64_t start;
-    bool primary;
-    std::uint32_t reason;
-  } cases[] = {{40, true, ErrorCode::mbrPlaceTaken},
-               {63, true, 0},  // the image may be an old one
-               {40, logical, ErrorCode::mbrPlaceTaken},
-               {100, logical, ErrorCode::mbrPlaceTaken},
-               {101, logical, 0}};
-  for (const auto& c : cases) {
-    SCOPED_TRACE(std::to_string(c.start) + (c.primary ? " primary" : " logical"));
-    DiskImage disk(sectors);
-    disk.sfdisk("label: dos");
-    editTable(disk, 0, [](Format::MbrSector& table) { std::memcpy(table.bootCode.data(), "GRUB", 4); });
-    std::vector<std::byte> image(512);
-    std::memcpy(&image[296], "Geom\0Read\0 Error", 17);
-    image[508] = std::byte{99};  // further sectors
-    disk.setSector(1, image);
-    const std::vector<std::byte> table = disk.sector(0);
-    CoreBench core({&disk});
-    EXPECT_EQ(core.create(c.start, 3000, c.primary), c.reason);
-    if (c.primary) {
-      disk.setSector(0, table);
-      core.computer.psManager().refresh();
-      ASSERT_EQ(core.create(10000, 3000), 0u);
-      EXPECT_EQ(core.change(10000, Keys::start, c.start), c.reason);
-    }
-    disk.setSector(0, table);
-    editTable(disk, 0, [](Format::MbrSector& sector) { sector.bootCode = {0xFA, 0xCD, 0x13, 0, 0x7C}; });
-    EXPECT_EQ(CoreBench({&disk}).create(c.start, 3000, c.primary), 0u) << "nothing starts the image";
-  }
-}
-
-TEST(CoreTables, AnExtendedPartitionThatReachesIntoGrubsImageTakesLogicalOnes) {
-  DiskImage disk(sectors);
-  disk.sfdisk("label: dos\n63,40000,5");
-  editTable(disk, 0, [](Format::MbrSector& table) { std::memcpy(table.bootCode.data(), "GRUB", 4); });
+/// In sectors 1 to 49 and 60 to 99.
+static void putGrub(DiskImage& disk, std::uint8_t startOfImage = 1) {
+  editTable(disk, 0, [&](Format::MbrSector& table) {
+    std::memcpy(&table.bootCode[384], "GRUB", 4);
+    table.bootCode[92] = startOfImage;
+  });
   std::vector<std::byte> image(512);
   std::memcpy(&image[296], "Geom\0Read\0 Error", 17);
-  image[508] = std::byte{99};
+  image[500] = std::byte{2};
+  image[508] = std::byte{48};
+  image[488] = std::byte{60};
+  image[496] = std::byte{40};
   disk.setSector(1, image);
-  EXPECT_EQ(CoreBench({&disk}).create(63, 30000, logical), 0u);
+}
+
+TEST(CoreTables, NothingIsMadeOverGrubsImageBehindTheMbr) {
+  for (const bool primary : {true, logical}) {
+    for (const std::uint64_t start : {40, 63, 99, 100}) {
+      SCOPED_TRACE(std::to_string(start) + (primary ? " primary" : " logical"));
+      const std::uint32_t reason = start < 100 ? ErrorCode::mbrPlaceTaken : 0;
+      DiskImage disk(sectors);
+      disk.sfdisk("label: dos\n10000,3000");
+      putGrub(disk);
+      const std::vector<std::byte> table = disk.sector(0);
+      EXPECT_EQ(CoreBench({&disk}).create(start, 3000, primary), reason);
+      disk.setSector(0, table);
+      if (primary) {
+        EXPECT_EQ(CoreBench({&disk}).change(10000, Keys::start, start), reason);
+      }
+      disk.setSector(0, table);
+      putGrub(disk, 200);
+      EXPECT_EQ(CoreBench({&disk}).create(start, 3000, primary), 0u) << "nothing starts the image";
+    }
+  }
+  DiskImage disk(sectors);
+  disk.sfdisk("label: dos\n63,40000,5");
+  putGrub(disk);
+  EXPECT_EQ(CoreBench({&disk}).create(63, 30000, logical), 0u) << "the table was there already";
 }
 
 TEST(CoreTables, AChainIsRepairedOnlyOnRequest) {

@@ -83,17 +83,34 @@ bool isTableOfDisk(const MbrSector& sector) {
 
 bool beginsLoaderImage(std::span<const std::byte> sector) { return contains(sector, "Geom\0Read\0 Error"sv); }
 
-Common::Error measureLoaderImage(SimpleDisk& disk, std::uint64_t& sectors) {
-  constexpr std::size_t lengthOfRest = 508;  // where the first sector says how many follow
-  sectors = 0;
+/// Its parts need not follow one another. The first sector lists where the rest is loaded from, back from its end.
+static std::uint64_t endOfLoaderImage(const Common::ByteView& firstSector, std::uint64_t diskEnd) {
+  struct Part {
+    boost::endian::little_uint64_buf_t start;
+    boost::endian::little_uint16_buf_t count, address;
+  };
+  std::uint64_t end = 2;
+  for (std::size_t place = sizeof(MbrSector) - sizeof(Part); place >= sizeof(Part); place -= sizeof(Part)) {
+    const Part part = *firstSector.at<Part>(place);
+    if (part.count.value() == 0) break;
+    if (part.start.value() < diskEnd) end = std::max(end, part.start.value() + part.count.value());
+  }
+  return end;
+}
+
+Common::Error findEndOfLoaderImage(SimpleDisk& disk, std::uint64_t& end) {
+  constexpr std::size_t startOfImage = 92, startOfLegacyImage = 68, lengthOfLegacyImage = 508;
+  end = 0;
   MbrSector first, second;
   Common::Error error = readTable(disk, 0, first);
   if (error.failed() || !first.isSigned() || !hasGrubCode(first)) return error;
+  const Common::ByteView code(&first, sizeof first), image(&second, sizeof second);
+  const bool isLegacy = code.at<boost::endian::little_uint32_buf_t>(startOfLegacyImage)->value() == 1;
+  if (!isLegacy && code.at<boost::endian::little_uint64_buf_t>(startOfImage)->value() != 1) return error;
   error = readTable(disk, 1, second);
-  const Common::ByteView image(std::as_bytes(std::span(&second, 1)));
-  if (error.ok() && beginsLoaderImage(image.bytes())) {
-    sectors = 1 + image.at<boost::endian::little_uint16_buf_t>(lengthOfRest)->value();
-  }
+  if (error.failed() || !beginsLoaderImage(image.bytes())) return error;
+  end = isLegacy ? 2 + image.at<boost::endian::little_uint16_buf_t>(lengthOfLegacyImage)->value()
+                 : endOfLoaderImage(image, disk.lastSector() + 1);
   return error;
 }
 

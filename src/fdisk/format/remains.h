@@ -26,8 +26,8 @@ bool isTableOfDisk(const MbrSector& sector);
 
 /// Whether the sector is the first one of the image that GRUB keeps behind the MBR.
 bool beginsLoaderImage(std::span<const std::byte> sector);
-/// The length of that image; 0 without one, or where sector 0 doesn't start it any more.
-[[nodiscard]] Common::Error measureLoaderImage(SimpleDisk& disk, std::uint64_t& sectors);
+/// The first sector behind that image; 0 without one, or where sector 0 doesn't start it any more.
+[[nodiscard]] Common::Error findEndOfLoaderImage(SimpleDisk& disk, std::uint64_t& end);
 
 /// Whether zeros or entries stand where an MBR has them, be the sector signed or not.
 bool hasOnlyEntries(const MbrSector& sector);

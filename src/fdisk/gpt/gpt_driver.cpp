@@ -107,9 +107,9 @@ Common::Error PSGptDriver::CheckUnchanged(std::uint32_t diskId) {
 
 /// GRUB keeps its image where a GPT has its first copy.
 static void requireNoBootLoader(SimpleDisk& disk) {
-  std::uint64_t sectors = 0;
-  throwIfFailed(Format::measureLoaderImage(disk, sectors));
-  if (sectors != 0) throw Gpt::Error(ErrorCode::gptOverBootLoader);
+  std::uint64_t end = 0;
+  throwIfFailed(Format::findEndOfLoaderImage(disk, end));
+  if (end != 0) throw Gpt::Error(ErrorCode::gptOverBootLoader);
 }
 
 static Parameters protectiveEntryOf(std::uint32_t diskId, const Disk& disk) {

@@ -30,14 +30,12 @@ void requireOrdinaryType(const Parameters& parameters) {
   }
 }
 
-/// GRUB's image lies behind the MBR, where no table names it. It may reach over sector 63, but partitions have always
-/// begun there: only tables give way to it then.
-void requireNoLoaderAt(SimpleDisk& disk, std::uint64_t first, bool isTable) {
-  const std::uint64_t reach = isTable ? (1 << 20) / disk.sectorSize() : 63;
-  if (first >= reach) return;
-  std::uint64_t sectors = 0;
-  throwIfFailed(Format::measureLoaderImage(disk, sectors));
-  if (first <= sectors) throw Error(ErrorCode::mbrPlaceTaken);
+/// GRUB's image lies behind the MBR, where no table names it.
+void requireNoLoaderAt(SimpleDisk& disk, std::uint64_t first) {
+  if (first >= (1 << 20) / disk.sectorSize()) return;
+  std::uint64_t end = 0;
+  throwIfFailed(Format::findEndOfLoaderImage(disk, end));
+  if (first < end) throw Error(ErrorCode::mbrPlaceTaken);
 }
 
 void requireNoLoaderUnder(const PSPortion& made, Computer& computer) {
@@ -48,7 +46,7 @@ void requireNoLoaderUnder(const PSPortion& made, Computer& computer) {
   const std::uint64_t first = partition->start - (isLogical ? partition->relativeStart : 0);
   Format::MbrSector table;
   if (isLogical) throwIfFailed(Format::readTable(disk, first, table));
-  if (!isLogical || !table.isSigned() || !Format::looksLikeTable(table)) requireNoLoaderAt(disk, first, isLogical);
+  if (!isLogical || !table.isSigned() || !Format::looksLikeTable(table)) requireNoLoaderAt(disk, first);
 }
 
 Parameters withPortion(Parameters parameters, const Volume& volume) {
@@ -100,7 +98,7 @@ Change::Change(const Parameters& parameters) {
     const auto* partition = portion.locationAs<MbrLocation>();
     const std::uint64_t start = partition ? parameters.getOr(Keys::start, partition->start) : 0;
     if (partition && !partition->inExtendedTable && start != partition->start) {
-      requireNoLoaderAt(computer.disks().at(partition->diskId)->simpleDisk(), start, false);
+      requireNoLoaderAt(computer.disks().at(partition->diskId)->simpleDisk(), start);
     }
     throwIfFailed(volume.release());
     throwIfFailed(computer.psManager().changePortion(withPortion(parameters, volume)));
