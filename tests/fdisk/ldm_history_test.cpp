@@ -499,14 +499,18 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
 }
 
 /// Another system stores the group of the disks that are there, and numbers no stores. It notes that all others are
-/// old, or leaves that for later.
-void storeElsewhere(DynamicDisks& disks, bool marksOthers = true) {
-  const LdmDiskGroup group = disks.read();
+/// old, or leaves that for later. It may have changed the group.
+void storeElsewhere(DynamicDisks& disks, bool marksOthers = true, const LdmDiskGroup* changed = nullptr) {
+  const LdmDiskGroup group = changed ? *changed : disks.read();
   const std::uint64_t now = ldmNow();
   for (const LdmDisk& disk : group.disks) {
     if (!disk.isUsable()) continue;
     Database database;
     ASSERT_EQ(readDatabase(disks.image(disk.id), mbrPrivHeadSector, database).code(), 0u);
+    if (changed) {
+      database.records = changed->records;
+      database.vmdb.committedLogId = changed->nextLogCommitId;
+    }
     for (const Vblk& record : group.records) {
       const auto* piece = record.as<SubdiskFields>();
       if (!piece || !marksOthers || group.findDiskByRid(piece->DiskRID)->isUsable()) continue;
@@ -548,6 +552,31 @@ TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince
   ASSERT_NE(found, volumes.end()) << "it comes back with its disk";
   VolumeOfGroup half(group, *group.records.findRecordByRid(found->rid), disks.sectors());
   EXPECT_EQ(half.read(0, mirror.size), mirror.data());
+}
+
+TEST_F(GroupWithAPast, ReadsAHalfThatAnotherSystemHasMadeSinceADiskWasThere) {
+  makeGroup(4);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 4});
+  keepOnly({3, 4});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);  // disk 3 learns that the half on disk 1 is old
+  keepOnly({1, 2});
+  storeElsewhere(disks, false);
+  keepOnly({1, 2, 4});
+  group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(2)->diskRid, mirror.size}}).code(), 0u);
+  storeElsewhere(disks, false, &group);
+  keepOnly({1, 2});
+  storeElsewhere(disks, false);  // the half on disk 2 may be written from here on
+  for (const std::vector<std::uint32_t>& there : {std::vector<std::uint32_t>{1, 2, 3}, {1, 2, 3, 4}}) {
+    keepOnly(there);
+    group = disks.read();
+    std::vector<std::uint32_t> current;
+    for (const std::uint64_t rid : group.currentPieces(*group.records.findRecordByRid(mirror.rid))) {
+      current.push_back(group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(rid)->DiskRID)->id);
+    }
+    EXPECT_THAT(current, testing::ElementsAre(2));
+  }
 }
 
 TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) {

@@ -562,8 +562,8 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
 
     const bool isElsewhere = !hasParity(group.volumeTypeOf(*known)) && !mayBeWrittenUnnoted(own, volume) &&
                              mayBeWrittenElsewhere(group, own.records, volume);
-    std::set<std::uint64_t> doubted;
-    bool hasGood = false;
+    std::set<std::uint64_t> doubted, newer;
+    bool hasGood = false, agrees = hasOld && !hasParity(group.volumeTypeOf(*known));
     for (const Vblk* piece : piecesOf(group.records, *known)) {
       const auto& place = *piece->as<SubdiskFields>();
       const LdmDisk* disk = group.findDiskByRid(place.DiskRID);
@@ -571,8 +571,13 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
       const Vblk* there = diskThere ? findPiece(own.records, *diskThere, group.records, place) : nullptr;
       const bool isGood = there && !isOldPiece(own.records, *there);
       hasGood |= isGood;
-      if (!isGood || (isElsewhere && disk->isUsable())) doubted.insert(piece->rid);
+      const bool isDoubted = !isGood || (isElsewhere && disk->isUsable());
+      const bool isNewer = !there && commitIdOf(*group.records.parentOf(*piece)) > own.vmdb.committedLogId.value();
+      if (!isNewer) agrees &= isDoubted == isOldPiece(group.records, *piece);
+      if (isDoubted) (isNewer ? newer : doubted).insert(piece->rid);
     }
+    // A half that was made since then is a copy of a good one, if the group already knew which are old.
+    if (!agrees) doubted.merge(newer);
     // Where the group has none of the good ones, they come back as a volume of their own.
     if (hasGood) old.merge(doubted);
   }
