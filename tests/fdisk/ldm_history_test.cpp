@@ -1588,6 +1588,21 @@ TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownOnItsDiskAlone) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownWhileAnotherSystemUsedTheOtherDisk) {
+  makeGroup(2);
+  Volume volume = make(LdmVolType::Simple, 300, {2});
+  keepOnly({2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(GrowVolume(group, volume.rid, 2000, {{group.findDiskById(2)->diskRid}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  volume.size = 2000;
+  VolumeOfGroup(group, *group.records.findRecordByRid(volume.rid), disks.sectors()).write(0, volume.data());
+  keepOnly({1});
+  storeElsewhere(disks);
+  disks.putBack(2);
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, DeletesAVolumeThatHasGrownOnADiskWhichStaysOut) {
   makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});
@@ -1682,6 +1697,59 @@ TEST_F(GroupWithAPast, ReadsAHalfOfAMirrorWhoseDisksComeBackOneByOne) {
   store(1);  // the better half becomes a volume beside the old one
   disks.putBack(2);
   for (const LdmVolume& volume : disks.read().volumes()) EXPECT_NE(volume.state, LdmVolumeState::Failed);
+}
+
+TEST_F(GroupWithAPast, PutsNothingOverAHalfThatBecameAVolumeWhereAnotherDiskStillKnowsTheMirror) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+  std::uint64_t place = 0;
+  for (const Fdisk::LdmExtentEntry& half : piecesOf(mirror)) {
+    if (half.diskId == 3) place = half.start;
+  }
+  keepOnly({3});
+  store(3);
+  keepOnly({2});
+  giveUpHalf(mirror);
+  disks.putBack(3);
+  store(3);  // its half becomes a volume
+  const std::vector<std::byte> newer(sectorSize, std::byte{7});
+  disks.image(3).setSector(place, newer);
+  keepOnly({1});
+  for (int i = 0; i < 4; ++i) store(1);
+  keepOnly({1, 2, 3});
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(ReactivateVolume(group, mirror.rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  EXPECT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  EXPECT_EQ(disks.image(3).sector(place), newer);
+}
+
+TEST_F(GroupWithAPast, MixesNoHalfOfAMirrorWithADiskThatWasPutBackToAnOldState) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.image(1).forgetWrites();
+  store(3);
+  group = disks.read();
+  const std::vector<std::byte> newer(mirror.size * sectorSize, std::byte{7});
+  VolumeOfGroup(group, *group.records.findRecordByRid(mirror.rid), disks.sectors()).write(0, newer);
+  keepOnly({3});
+  giveUpHalf(mirror);
+  disks.image(1).cutAfter(0);
+  for (const std::uint32_t id : {1, 3}) {
+    keepOnly({id});
+    store(id);
+  }
+  disks.putBack(1);
+  store(1);  // the half becomes a volume
+  disks.putBack(2);
+  group = disks.read();
+  for (const LdmVolume& volume : group.volumes()) {
+    if (volume.size != mirror.size || volume.state == LdmVolumeState::Failed) continue;
+    EXPECT_EQ(VolumeOfGroup(group, *group.records.findRecordByRid(volume.rid), disks.sectors()).read(0, mirror.size),
+              newer);
+  }
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {

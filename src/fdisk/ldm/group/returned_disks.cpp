@@ -57,16 +57,18 @@ RecordGuid guidOfHalf(RecordGuid volume, std::uint64_t plexRid) {
 }
 
 /// What records have of a piece that others name, on the same disk. The numbers don't tell: a new volume may get those
-/// of a deleted one.
-const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece) {
+/// of a deleted one. What older records have as half of a mirror may be a volume of its own by now, but not the other
+/// way round: then both are in use.
+const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece,
+                      const Records* older = nullptr) {
   const VolumeFields* volume = volumeOfPiece(others, piece);
   for (const Vblk* record : records.childrenOf(disk)) {
     const auto& found = *record->as<SubdiskFields>();
     if (found.Start != piece.Start || found.VolOff != piece.VolOff) continue;
     const VolumeFields* of = volumeOfPiece(records, found);
     if (!volume || !of) continue;
-    if (of->GUID == volume->GUID || guidOfHalf(of->GUID, found.PlexRID) == volume->GUID ||
-        guidOfHalf(volume->GUID, piece.PlexRID) == of->GUID) {
+    if (of->GUID == volume->GUID || (older == &records && guidOfHalf(of->GUID, found.PlexRID) == volume->GUID) ||
+        (older == &others && guidOfHalf(volume->GUID, piece.PlexRID) == of->GUID)) {
       return record;
     }
   }
@@ -388,8 +390,13 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     }
     const std::uint64_t rid = addVolumeRecord(group, type, fields.VolSize, fields.PartType, fields.VolFlags);
     auto* made = group.records.fieldsOf<VolumeFields>(rid);
+    // What other disks have of a half mustn't join one that was put back to an old state.
+    const auto mayBeOlder = [&](const Vblk* piece) {
+      return group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID)->past.mayBeOlder;
+    };
     const RecordGuid identity = takesIdentity ? fields.GUID : guidOfHalf(fields.GUID, plex.rid);
-    if (!findVolume(group.records, identity)) made->GUID = identity;
+    const bool fitsLater = takesIdentity || std::ranges::none_of(pieces, mayBeOlder);
+    if (fitsLater && !findVolume(group.records, identity)) made->GUID = identity;
     made->NtMntName = fields.NtMntName;
     made->Checkpnt = fields.Checkpnt;
     const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
@@ -601,6 +608,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const DiskFields asKnown = known ? *known->as<DiskFields>() : DiskFields();
   const std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
   const bool wasOnlyAway = own.isFinishedIn(group.records) || own.vmdb.committedLogId.value() == asKnown.LogId;
+  bool knowsItsSizes = false;
   if (!wasOnlyAway) {
     past.isOfOtherTime =
         ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
@@ -608,6 +616,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     // number.
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
     past.mayBeNewest = ownStore > asKnown.LogId || wasChangedApart(group, own);
+    // What lies on the disk alone can't have been written without it, whoever stored the others.
+    knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
     // Other systems don't note who was there, and may call nothing old that was only away.
     const auto mayHaveMissed = [&](const Database* each) {
       const Vblk* then = each->records.findDiskByGuid(disk.diskGuid);
@@ -632,13 +642,13 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
     if (isKeptAsRest(group, known->rid, *piece)) continue;  // it has no data to lose
-    const Vblk* there = findPiece(own.records, *ownRecord, group.records, *piece);
+    const Vblk* there = findPiece(own.records, *ownRecord, group.records, *piece, &own.records);
     if (!there || there->as<SubdiskFields>()->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
   const auto isKept = [&](const Vblk* piece) {
     const auto& place = *piece->as<SubdiskFields>();
     if (place.DiskRID != ownRecord->rid) return true;
-    const Vblk* there = findPiece(group.records, *known, own.records, place);
+    const Vblk* there = findPiece(group.records, *known, own.records, place, &own.records);
     return there && (!past.mayBeNewest || there->as<SubdiskFields>()->Size >= place.Size);
   };
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
@@ -675,8 +685,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
-      const bool wasUsedApart = past.mayBeNewest && !past.mayBeOlder;
-      if (wasUsedApart && noteGrowth(group, disk, own, *volume, past)) continue;
+      if (knowsItsSizes && noteGrowth(group, disk, own, *volume, past)) continue;
       if (isOwn(*plex, *volume, knownVolume)) noteOwnPlex(group, own.records, *plex, past);
       if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, past);
     }
