@@ -36,7 +36,9 @@ class Weighing {
  public:
   Weighing(stddisk& disk, const std::vector<SearchRegion>& regions, const resizer::ForeignNotes& notes,
            std::vector<FoundPartition>& finds, bool trustsLostGpt)
-      : disk_(disk), notes_(notes), trustsLostGpt_(trustsLostGpt), besideGpt_(partitionsBesideGpt(disk)) {
+      : disk_(disk), notes_(notes), trustsLostGpt_(trustsLostGpt) {
+    // Beside a living GPT, each look would try its damaged places again.
+    if (disk.getLayout(layoutAsRead).state.isAssumedGpt) besideGpt_ = partitionsBesideGpt(disk);
     std::ranges::copy_if(regions, std::back_inserter(regions_),
                          [&](const auto& r) { return r.disk == disk.getNumber(); });
     for (FoundPartition& find : finds) {
@@ -460,6 +462,13 @@ class Weighing {
            });
   }
 
+  /// Whether something was found that begins where the entry does, and still may be what that names.
+  bool isRecognised(const GptSlot& entry) const {
+    const bool isStray = disk_.getLayout(layoutAsRead).state.isStrayGpt;
+    return std::ranges::any_of(
+        finds_, [&](const FoundPartition* f) { return f->start == entry.first && (isStray || isSound(*f)); });
+  }
+
   /// A GPT that sector 0 names is the disk's last table. A find that it doesn't know is older, and must not take the
   /// place of an entry in which nothing sound was recognised. A mere copy counts too while nothing speaks against it:
   /// zeros over the start of a disk take the first partition's head with them. But what has overwritten one of its
@@ -469,11 +478,7 @@ class Weighing {
     const auto entries = oldEntries();
     const bool isBorneOut = std::ranges::any_of(entries, [&](const GptSlot& entry) { return isFilledByFind(entry); });
     const auto found = std::ranges::find_if(entries, [&](const GptSlot& entry) {
-      const auto isRecognised = [&](const FoundPartition* f) {
-        return f->start == entry.first && (isStray || isSound(*f));
-      };
-      return entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start &&
-             std::ranges::none_of(finds_, isRecognised) &&
+      return entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start && !isRecognised(entry) &&
              (!isStray || holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut));
     });
     return found == entries.end() ? nullptr : &*found;
@@ -569,8 +574,7 @@ class Weighing {
       return extents;
     for (const GptSlot& entry : oldEntries()) {
       const bool isUnder = entry.inUse && entry.first < find.volumeEnd() && entry.last >= find.start;
-      if (isUnder && std::ranges::count(finds_, entry.first, &FoundPartition::start) == 0)
-        extents.emplace_back(entry.first, entry.last + 1);
+      if (isUnder && !isRecognised(entry)) extents.emplace_back(entry.first, entry.last + 1);
     }
     return extents;
   }
@@ -713,7 +717,7 @@ class Weighing {
   stddisk& disk_;
   const resizer::ForeignNotes& notes_;
   const bool trustsLostGpt_;
-  const std::vector<SectorRange> besideGpt_;  // read once: a chain of logical partitions may be long
+  std::vector<SectorRange> besideGpt_;  // read once: a chain of logical partitions may be long
   std::vector<SearchRegion> regions_;
   std::vector<FoundPartition*> finds_;     // by start
   std::vector<const holder*> partitions_;  // in the table, without those that are only queued
