@@ -105,8 +105,9 @@ Common::Error findEndOfLoaderImage(SimpleDisk& disk, std::uint64_t& end) {
   Common::Error error = readTable(disk, 0, first);
   if (error.failed() || !first.isSigned() || !hasGrubCode(first)) return error;
   const Common::ByteView code(&first, sizeof first), image(&second, sizeof second);
-  const bool isLegacy = code.at<boost::endian::little_uint32_buf_t>(startOfLegacyImage)->value() == 1;
-  if (!isLegacy && code.at<boost::endian::little_uint64_buf_t>(startOfImage)->value() != 1) return error;
+  // GRUB 2 leaves the bytes of a legacy one that it replaces where that had its start.
+  const bool isLegacy = code.at<boost::endian::little_uint64_buf_t>(startOfImage)->value() != 1;
+  if (isLegacy && code.at<boost::endian::little_uint32_buf_t>(startOfLegacyImage)->value() != 1) return error;
   error = readTable(disk, 1, second);
   if (error.failed() || !beginsLoaderImage(image.bytes())) return error;
   end = isLegacy ? 2 + image.at<boost::endian::little_uint16_buf_t>(lengthOfLegacyImage)->value()
