@@ -1,6 +1,7 @@
 // The sound volumes of a fuzzer: the files in the folder that SALVADEX_FUZZ_VOLUMES names, with sectors of 512 bytes.
 #pragma once
 
+#include <algorithm>
 #include <boost/interprocess/file_mapping.hpp>
 #include <boost/interprocess/mapped_region.hpp>
 #include <filesystem>
@@ -22,8 +23,9 @@ class MappedDisk : public Fdisk::SimpleDisk {
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     if (first > lastSector_ || count > lastSector_ + 1 - first) throw std::logic_error("a transfer leaves the volume");
     char* place = static_cast<char*>(file_.get_address()) + first * sectorSize_;
-    if (operation == IoOp::Read) std::memcpy(buffer, place, count * sectorSize_);
-    if (operation == IoOp::Write) std::memcpy(place, buffer, count * sectorSize_);
+    const std::uint64_t size = count * sectorSize_;  // 0, with no buffer, for an empty block of a journal
+    if (operation == IoOp::Read) std::copy_n(place, size, static_cast<char*>(buffer));
+    if (operation == IoOp::Write) std::copy_n(static_cast<const char*>(buffer), size, place);
     writes += operation == IoOp::Write;
     return {};
   }
