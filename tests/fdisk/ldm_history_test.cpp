@@ -1159,6 +1159,23 @@ TEST_F(GroupWithAPast, MixesNoColumnsWhereAnotherSystemHasWrittenWithoutOne) {
   }
 }
 
+TEST_F(GroupWithAPast, MixesNoColumnsThatAnotherSystemHasUsedApart) {
+  makeGroup(3);
+  const RecordGuid raid = guidOf(make(LdmVolType::Raid5, 512, {1, 2, 3}));
+  for (const std::vector<std::uint32_t>& there : {std::vector<std::uint32_t>{1, 3}, {2}}) {
+    keepOnly(there);
+    storeElsewhere(disks, false);  // both get the same number
+  }
+  keepOnly({1, 2, 3});
+  const auto state = [&] {
+    const LdmDiskGroup group = disks.read();
+    return group.GetVolumeState(*group.findVolumeByGuid(raid));
+  };
+  EXPECT_EQ(state(), LdmVolumeState::Failed);
+  store(2);  // the others stay out, and are still known
+  EXPECT_EQ(state(), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, ReadsColumnsThatAgreeThoughADiskWithoutOneWasUsedAlone) {
   makeGroup(4);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});

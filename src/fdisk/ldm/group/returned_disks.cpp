@@ -23,10 +23,10 @@ bool hasSame(const Records& records, const Vblk& record) {
 }
 
 /// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
-/// that was only away has all that is as old as its last one.
+/// that was only away has all that is as old as its last one. Two that were made apart may get the same.
 bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
   const std::uint64_t last = own.vmdb.committedLogId.value();
-  return last > group.vmdb.committedLogId.value() || std::ranges::any_of(group.records, [&](const Vblk& record) {
+  return last >= group.vmdb.committedLogId.value() || std::ranges::any_of(group.records, [&](const Vblk& record) {
            return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record);
          });
 }
@@ -780,7 +780,26 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   }
 }
 
+/// Of a disk that was used apart from the group, only records tell that are as old as its last store, and that it
+/// lacks. Where none is left, it would seem to have been away only, and its part of a volume to fit the others'.
+static void keepTraceOfApartDisks(LdmDiskGroup& group) {
+  for (Vblk& volume : group.records) {
+    if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume) || hasSource(group, volume)) continue;
+    std::uint64_t oldest = group.nextLogCommitId;
+    bool isDoubted = false;
+    for (const Vblk* piece : piecesOf(group.records, volume)) {
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      if (!disk || disk->diskType != LdmDiskType::Stalled || !disk->past.mayBeNewest) continue;
+      oldest = std::min(oldest, disk->heads.vmdb.committedLogId.value());
+      isDoubted = true;
+    }
+    // Commit ids are given in steps of two, so no disk has this one.
+    if (isDoubted && oldest != 0) volume.as<VolumeFields>()->LogComId = oldest - 1;
+  }
+}
+
 void noteMembers(LdmDiskGroup& group) {
+  keepTraceOfApartDisks(group);
   LdmDiskGroup reached = group;
   for (LdmDisk& disk : reached.disks) {
     if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
