@@ -73,7 +73,9 @@ class Weighing {
       if (region && find->start + find->oldLength <= std::min(next, region->first + region->count))
         find->length = std::max(find->length, find->oldLength);
       find->length = std::min(find->length, next - find->start);
-      if (find->isCertain()) find->rivals = hybridEntriesUnder(*find);
+      if (!find->isCertain()) continue;
+      find->rivals = hybridEntriesUnder(*find);
+      if (find->rivals.empty()) find->rivals = damagedEntriesAround(*find);
     }
     return volumes_;
   }
@@ -482,6 +484,27 @@ class Weighing {
              (!isStray || holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut));
     });
     return found == entries.end() ? nullptr : &*found;
+  }
+
+  /// Without any table in sector 0, nothing tells whether a find in a damaged volume that the copy of a GPT names is a
+  /// file there or a newer partition.
+  std::vector<SectorRange> damagedEntriesAround(const FoundPartition& find) const {
+    const LayoutState& state = disk_.getLayout(layoutAsRead).state;
+    const bool hasMbr = state.namesGpt || state.signature != 0;  // it may have no entries left
+    if (!state.isStrayGpt || hasMbr) return {};
+    const auto entries = oldEntries();
+    const bool isBorneOut = std::ranges::any_of(entries, [&](const GptSlot& entry) { return isFilledByFind(entry); });
+    std::vector<SectorRange> extents;
+    for (const GptSlot& entry : entries) {
+      const auto isDamagedHost = [&](const FoundPartition* host) {
+        return host->start == entry.first && host->hasLostFolders && host->volumeEnd() >= find.volumeEnd();
+      };
+      if (entry.inUse && entry.first < find.start && entry.last >= find.volumeEnd() - 1 &&
+          std::ranges::any_of(finds_, isDamagedHost) && holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut)) {
+        extents.emplace_back(entry.first, entry.last + 1);
+      }
+    }
+    return extents;
   }
 
   static bool contradicts(const SectorRange& entry, std::uint64_t first, std::uint64_t end) {
