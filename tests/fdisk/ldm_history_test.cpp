@@ -1176,6 +1176,23 @@ TEST_F(GroupWithAPast, MixesNoColumnsThatAnotherSystemHasUsedApart) {
   EXPECT_EQ(state(), LdmVolumeState::Failed);
 }
 
+TEST_F(GroupWithAPast, ReadsWhatAnotherSystemHasWrittenThoughItUsedADiskWithoutAPartAlone) {
+  for (const LdmVolType type : {LdmVolType::Raid5, LdmVolType::Mirrored}) {
+    const bool isMirror = type == LdmVolType::Mirrored;
+    makeGroup(4);
+    const Volume volume =
+        make(type, 512, isMirror ? std::vector<std::uint32_t>{1, 2} : std::vector<std::uint32_t>{1, 2, 3});
+    storeElsewhere(disks, false);
+    for (const std::vector<std::uint32_t>& there :
+         {isMirror ? std::vector<std::uint32_t>{1} : std::vector<std::uint32_t>{1, 2}, {4}}) {
+      keepOnly(there);
+      storeElsewhere(disks, false);  // both get the same number
+    }
+    keepOnly({1, 2, 3, 4});
+    EXPECT_TRUE(isThere(volume));
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsColumnsThatAgreeThoughADiskWithoutOneWasUsedAlone) {
   makeGroup(4);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});

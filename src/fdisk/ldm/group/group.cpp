@@ -111,7 +111,12 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
 }
 
 bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
-  const std::set<const LdmDisk*> used = disksOf(volume);
+  std::set<const LdmDisk*> used = disksOf(volume);
+  // One column may have been away: the others are enough if they had their last store together.
+  if (hasParity(volumeTypeOf(volume)) && used.size() > 2) {
+    const auto [oldest, newest] = std::ranges::minmax_element(used, {}, &LdmDisk::lastStore);
+    if ((*oldest)->lastStore < (*newest)->lastStore) used.erase(oldest);
+  }
   return std::ranges::all_of(used, [&](const LdmDisk* disk) {
     // One that was used apart still is a copy where the group has had the disk itself since.
     const auto* record = records.fieldsOf<DiskFields>(disk->diskRid);

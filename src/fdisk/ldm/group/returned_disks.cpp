@@ -22,11 +22,21 @@ bool hasSame(const Records& records, const Vblk& record) {
   return !volume || volume->GUID == other->as<VolumeFields>()->GUID;
 }
 
+bool hasColumn(const Database& own) {
+  return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* piece) {
+    const Vblk* plex = own.records.parentOf(*piece);
+    return plex && plex->as<PlexFields>()->Layout == PlexFields::raid;
+  });
+}
+
 /// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
-/// that was only away has all that is as old as its last one. Two that were made apart may get the same.
+/// that was only away has all that is as old as its last one. Two that were made apart may get the same, which matters
+/// for columns: they would be mixed.
 bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
   const std::uint64_t last = own.vmdb.committedLogId.value();
-  return last >= group.vmdb.committedLogId.value() || std::ranges::any_of(group.records, [&](const Vblk& record) {
+  const std::uint64_t newest = group.vmdb.committedLogId.value();
+  return last > newest || (last == newest && hasColumn(own)) ||
+         std::ranges::any_of(group.records, [&](const Vblk& record) {
            return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record);
          });
 }
