@@ -1193,6 +1193,28 @@ TEST_F(GroupWithAPast, ReadsWhatAnotherSystemHasWrittenThoughItUsedADiskWithoutA
   }
 }
 
+TEST_F(GroupWithAPast, KeepsAHalfOutThatAnotherSystemHasUsedApart) {
+  makeGroup(2);
+  make(LdmVolType::Mirrored, 512, {1, 2});
+  for (const std::uint32_t id : {1, 2}) {
+    keepOnly({id});
+    storeElsewhere(disks, true);  // both get the same number
+  }
+  keepOnly({1, 2});
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(std::ranges::count(group.disks, LdmDiskType::Stalled, &LdmDisk::diskType), 1);
+}
+
+TEST_F(GroupWithAPast, ReadsNoOldCopyOfAColumnWhereAnotherOneIsOld) {
+  makeGroup(4);
+  const Volume volume = make(LdmVolType::Raid5, 768, {1, 2, 3, 4});
+  const std::uint32_t copy = disks.addCopy(disks.image(3).path(), disks.image(3).lastSector() + 1);
+  keepOnly({1, 2, 3});
+  store(1);  // the fourth column is old from here on, and the volume may be written
+  keepOnly({1, 2, 4, copy});
+  EXPECT_FALSE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, ReadsColumnsThatAgreeThoughADiskWithoutOneWasUsedAlone) {
   makeGroup(4);
   const Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});

@@ -112,8 +112,10 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
 
 bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
   std::set<const LdmDisk*> used = disksOf(volume);
-  // One column may have been away: the others are enough if they had their last store together.
-  if (hasParity(volumeTypeOf(volume)) && used.size() > 2) {
+  // One column may have been away: the others are enough if they had their last store together, and all are good.
+  const bool hasAllColumns =
+      hasParity(volumeTypeOf(volume)) && used.size() == records.childrenOf(*records.childrenOf(volume).front()).size();
+  if (hasAllColumns && used.size() > 2) {
     const auto [oldest, newest] = std::ranges::minmax_element(used, {}, &LdmDisk::lastStore);
     if ((*oldest)->lastStore < (*newest)->lastStore) used.erase(oldest);
   }
