@@ -40,6 +40,7 @@ class SimpleDiskRestricted : public SimpleDisk {
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   [[nodiscard]] Common::Error sync() override { return disk_ ? disk_->sync() : Common::Error(); }
   [[nodiscard]] Common::Error readExactly(std::uint64_t first, void* buffer, std::uint64_t count) override;
+  bool holdsVolume() override { return disk_ && disk_->holdsVolume(); }
   std::uint32_t mode() const { return mode_; }
 
  private:

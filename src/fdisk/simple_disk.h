@@ -43,6 +43,8 @@ class SimpleDisk {
   /// The first sector from here on that may hold anything but zeros; one past the last sector when none does.
   /// Only an image with holes knows better than the sector itself.
   virtual std::uint64_t nextWritten(std::uint64_t sector) { return sector; }
+  /// Whether a file system or another volume has the disk as a whole. Only a computer that knows any can tell.
+  virtual bool holdsVolume() { return false; }
   /// Whether both write to the same medium. A scan may have replaced the object of a disk that stayed.
   virtual bool isSameDisk(const SimpleDisk& other) const { return this == &other; }
 

@@ -73,6 +73,25 @@ TEST(CoreTool, LabelsPartitionsAndClearsDisks) {
   EXPECT_EQ(outputOf("wipefs -n " + first.path() + " " + second.path()), "");
 }
 
+TEST(CoreTool, PutsNoPartitionIntoAFileSystemBehindALoaderInSectorZero) {
+  for (const std::string command : {"mkfs.btrfs -q -f -K -M ", "mkfs.ext4 -q "}) {
+    SCOPED_TRACE(command);
+    DiskImage disk(300000);
+    outputOf(command + disk.path() + " 2>&1");
+    std::vector<std::byte> sector = disk.sector(0);
+    std::memcpy(&sector[384], "GRUB", 4);
+    sector[510] = std::byte{0x55};
+    sector[511] = std::byte{0xAA};
+    disk.setSector(0, sector);
+    EXPECT_EQ(tool(disk.path(), "list\nmkpart 1 2048 1000 83\nclear 1\n"),
+              "disk 1 none basic\nok\nerror 0x108402\nok\n1\n");
+    EXPECT_EQ(disk.sector(0), sector);
+    EXPECT_EQ(tool(disk.path(), "label 1 mbr\nmkpart 1 2048 1000 83\nrmpart 1 2048\nmkpart 1 4096 1000 83\n"),
+              "ok\npart 1 2048 1000 83\nok\nok\npart 1 4096 1000 83\nok\n0\n")
+        << "the old file system is still there, but the disk was labelled since";
+  }
+}
+
 TEST(CoreTool, GoesOnAfterAnErrorButNotAfterNonsense) {
   DiskImage disk(100000);
   disk.sfdisk("2048,1000");

@@ -4,9 +4,11 @@
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/locks.h"
+#include "engine/model/notify.h"
 #include "engine/model/table_io.h"
 #include "fdisk/core/keys.h"
 #include "fdisk/core_errors.h"
+#include "resizer/foreign/signatures.h"
 
 namespace Fdisk {
 
@@ -22,6 +24,18 @@ bool isInUse(holder& partition) {
   traceText(1, partition.unlockVolume(volumeLockWrite | volumeLockDeferred));
   return !isFree;
 }
+
+class WholeDisk final : public Medium {
+ public:
+  explicit WholeDisk(stddisk& disk) : Medium(disk), disk_(disk) {}
+  bool holdsVolume() override {
+    return holdsWholeDiskFileSystem(disk_) ||
+           !resizer::findSignatures(*this, 0, lastSector() + 1, resizer::LookAt::start).empty();
+  }
+
+ private:
+  stddisk& disk_;
+};
 
 class DiskAdapter final : public Disk {
  public:
@@ -73,7 +87,7 @@ class DiskAdapter final : public Disk {
 
  private:
   stddisk& disk_;
-  Medium medium_;
+  WholeDisk medium_;
   SimpleDiskRestricted view_;
 };
 

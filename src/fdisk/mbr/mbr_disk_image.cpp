@@ -30,11 +30,19 @@ bool beginsFileSystem(const MbrSector& sector) {
          !Format::isTableOfDisk(sector);
 }
 
+/// Whether the code may be the loader of a file system that leaves sector 0 to it. Those who make one clear the disk's
+/// signature, and those who make a table set it.
+bool mayStartVolume(const MbrSector& sector) {
+  return sector.isSigned() && !Format::hasEntries(sector) && sector.diskSignature.value() == 0 &&
+         Format::hasBootCode(sector);
+}
+
 }  // namespace
 
 void MbrDiskImage::readSector0() {
   const MbrSector sector = readFirstSector(*disk_);
-  if (!sector.isSigned() || beginsFileSystem(sector)) throw Mbr::Error(ErrorCode::mbrMissing);
+  const bool isOfVolume = beginsFileSystem(sector) || (mayStartVolume(sector) && disk_->holdsVolume());
+  if (!sector.isSigned() || isOfVolume) throw Mbr::Error(ErrorCode::mbrMissing);
   records_ = {MbrRecord::makeRoot(*disk_)};
   root().table = sector;
   onDisk_ = tables();
@@ -110,6 +118,14 @@ void MbrDiskImage::dropFileSystemUnderTable(bool wasTable) {
   if (wasTable) return;
   sector.diskSignature = 0;
   sector.hiddenTypes = {};
+}
+
+void MbrDiskImage::signEmptyTable() {
+  while (mayStartVolume(*root().table)) {
+    std::uint32_t signature = 0;
+    Common::randomBytes(&signature, sizeof signature);
+    root().table->diskSignature = signature;
+  }
 }
 
 void MbrDiskImage::clearSector() {

@@ -25,6 +25,7 @@ class SimpleDiskErrorMapper : public SimpleDisk {
   /// A write goes as far as the first piece that fails.
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
   [[nodiscard]] Common::Error sync() override { return wrapped_.sync(); }
+  bool holdsVolume() override { return wrapped_.holdsVolume(); }
 
  private:
   std::vector<ErrorRule>::iterator firstRuleReaching(IoOp operation, std::uint64_t sector);
