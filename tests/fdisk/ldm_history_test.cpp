@@ -1176,6 +1176,21 @@ TEST_F(GroupWithAPast, MixesNoColumnsThatAnotherSystemHasUsedApart) {
   EXPECT_EQ(state(), LdmVolumeState::Failed);
 }
 
+TEST_F(GroupWithAPast, MixesNoColumnsWithOneWhoseDiskWasStoredAloneWithoutAnotherChange) {
+  makeGroup(3);
+  const RecordGuid raid = guidOf(make(LdmVolType::Raid5, 512, {1, 2, 3}));
+  keepOnly({1, 3});
+  storeElsewhere(disks, false);
+  keepOnly({2});
+  for (int i = 0; i < 2; ++i) {
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  }
+  keepOnly({1, 2, 3});
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(raid)), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, ReadsWhatAnotherSystemHasWrittenThoughItUsedADiskWithoutAPartAlone) {
   for (const LdmVolType type : {LdmVolType::Raid5, LdmVolType::Mirrored}) {
     const bool isMirror = type == LdmVolType::Mirrored;

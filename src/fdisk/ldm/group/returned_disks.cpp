@@ -806,8 +806,23 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   }
 }
 
+/// Whether a store of ours has left the volume without enough disks since its record was changed.
+static bool wasLeftAlone(const Records& records, const Vblk& volume) {
+  const std::uint64_t change = commitIdOf(volume);
+  const auto isNewer = [&](const Vblk& record) {
+    const auto* disk = record.as<DiskFields>();
+    return disk && disk->LogId > change;
+  };
+  const auto lastStore = [&](const Vblk& piece) {
+    const auto* disk = records.fieldsOf<DiskFields>(piece.as<SubdiskFields>()->DiskRID);
+    return disk && !records.waitsForData(piece) ? disk->LogId : 0;
+  };
+  return std::ranges::any_of(records, isNewer) && lastWriteOf(records, volume, lastStore) < change;
+}
+
 /// Of a disk that was used apart from the group, only records tell that are as old as its last store, and that it
-/// lacks. Where none is left, it would seem to have been away only, and its part of a volume to fit the others'.
+/// lacks. Where none is left, it would seem to have been away only, and its part of a volume to fit the others'. So the
+/// record of a volume that can't be read gets the first number that a store without these disks can have.
 static void keepTraceOfApartDisks(LdmDiskGroup& group) {
   for (Vblk& volume : group.records) {
     if (volume.kind() != VblkKind::Volume || !isRedundant(group, volume) || hasSource(group, volume)) continue;
@@ -820,7 +835,11 @@ static void keepTraceOfApartDisks(LdmDiskGroup& group) {
       isDoubted = true;
     }
     // Commit ids are given in steps of two, so no disk has this one.
-    if (isDoubted && oldest != 0) volume.as<VolumeFields>()->LogComId = oldest - 1;
+    if (isDoubted && oldest != 0) {
+      volume.as<VolumeFields>()->LogComId = oldest - 1;
+    } else if (hasParity(group.volumeTypeOf(volume)) && !wasLeftAlone(group.records, volume)) {
+      volume.as<VolumeFields>()->LogComId = group.vmdb.committedLogId.value() + 1;
+    }
   }
 }
 
