@@ -779,6 +779,11 @@ TEST(CoreTables, NothingIsMadeOverGrubsImageBehindTheMbr) {
     }
   }
   DiskImage disk(sectors);
+  for (const std::uint8_t startOfImage : {1, 200}) {
+    disk.sfdisk("label: dos\n10000,3000");
+    putGrub(disk, startOfImage);
+    EXPECT_EQ(CoreBench({&disk}).partitions(true).front().first, startOfImage == 1 ? 126u : 63u);
+  }
   disk.sfdisk("label: dos\n63,40000,5");
   putGrub(disk);
   EXPECT_EQ(CoreBench({&disk}).create(63, 30000, logical), 0u) << "the table was there already";

@@ -257,7 +257,10 @@ MbrDiskImage::Records MbrDiskImage::listLayout() const {
   const auto trackStart = [&](std::uint64_t sector) {
     return Chs::aligned(Chs::Mode::trackStartAtOrAfter, sector, disk_->geometry());
   };
-  std::uint64_t free = trackStart(1);
+  std::uint64_t endOfLoader = 0;
+  std::ignore = Format::findEndOfLoaderImage(*disk_, endOfLoader);  // what is made there reports it
+  const std::uint64_t mebibyte = (1 << 20) / disk_->sectorSize();   // from there on nothing is kept from partitions
+  std::uint64_t free = trackStart(std::clamp<std::uint64_t>(endOfLoader, 1, mebibyte));
   const auto addGapUpTo = [&](std::uint64_t sector) {
     const std::uint64_t last = Chs::aligned(Chs::Mode::cylinderEndAtOrBefore,
                                             std::min<std::uint64_t>(sector, lastSector32()), disk_->geometry());
