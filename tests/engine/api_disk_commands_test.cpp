@@ -215,6 +215,17 @@ TEST(ApiDiskCommands, TheStartAreaEndsBeforeTheFirstPartition) {
   }
 }
 
+TEST(ApiDiskCommands, ACopiedStartAreaBringsNoBootRecord) {
+  DiskImage source(40 * 2048), disk(40 * 2048);
+  runTool("mkfs.fat -F 16 -I --mbr=n " + source.path());
+  source.sfdisk("label: dos\n2048,8000,83\n");
+  disk.sfdisk("label: dos\n2048,8000,83\n");
+  const Recovery recovery(disk.path() + ":" + source.path());
+  EXPECT_TRUE(queue(Do::copyStartArea, secondDisk).ok());
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(kindOf(disk), "dos\n");
+}
+
 TEST(ApiDiskCommands, NoStartAreaTakesTheTypesOfHiddenPartitionsAlong) {
   DiskImage source(40 * 2048), disk(40 * 2048);
   source.sfdisk(withLogical);

@@ -157,7 +157,10 @@ bool writeDiskLayout(const void* sector0OrNull, stddisk& disk, std::uint32_t mod
   std::uint32_t written = 0;
   const Common::Error error = Fdisk::Format::changeMbr(medium, [&](MbrSector& sector) {
     MbrSector image = sector;
-    if (sector0OrNull) std::memcpy(&image, sector0OrNull, sizeof image);
+    if (sector0OrNull) {
+      std::memcpy(&image, sector0OrNull, sizeof image);
+      Fdisk::Format::dropBootRecord(image);
+    }
     sector.bootCode = image.bootCode;
     if (image.isSigned()) sector.bootSignature = image.bootSignature;
     if (mode & withBootRecord) sector.hiddenTypes = image.hiddenTypes;
@@ -170,7 +173,6 @@ bool writeDiskLayout(const void* sector0OrNull, stddisk& disk, std::uint32_t mod
       sector.diskSignature = signature;
     }
     written = sector.diskSignature.value();
-    if (!Fdisk::Format::hasEntries(sector)) Fdisk::Format::dropBootRecord(sector);
     return Common::Error();
   });
   if (error.ok()) disk.setSignature(written);
