@@ -226,6 +226,17 @@ TEST(ApiDiskCommands, ACopiedStartAreaBringsNoBootRecord) {
   EXPECT_EQ(kindOf(disk), "dos\n");
 }
 
+TEST(ApiDiskCommands, NoStartAreaIsCopiedOverAPartitionThatBeginsTheDisk) {
+  DiskImage source(40 * 2048), stick(40 * 2048);
+  source.sfdisk("label: dos\n2048,8000,83\n");
+  runTool("mkfs.fat -I --mbr=y " + stick.path());
+  const std::string before = sha(stick);
+  const Recovery recovery(stick.path() + ":" + source.path());
+  EXPECT_EQ(queue(Do::copyStartArea, secondDisk).code(), EngineError::notSupported);
+  Recovery::commit();
+  EXPECT_EQ(sha(stick), before);
+}
+
 TEST(ApiDiskCommands, NoStartAreaTakesTheTypesOfHiddenPartitionsAlong) {
   DiskImage source(40 * 2048), disk(40 * 2048);
   source.sfdisk(withLogical);

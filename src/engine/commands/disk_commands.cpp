@@ -192,7 +192,7 @@ static void copyDiskStart(EngineState& state, CommandCall& call) {
     state.lastError = engineFailure(EngineError::noTable, {}, &to);
   } else if (!from || from == &to || !hasMbr(*from) || from->sectorSize() != to.sectorSize()) {
     state.lastError = engineFailure(EngineError::noSourceDisk, {}, source);
-  } else if (wouldLoseTypes(*from, to)) {
+  } else if (wouldLoseTypes(*from, to) || startAreaOf(to) == 0) {
     state.lastError = engineFailure(EngineError::notSupported);
   } else if (state.directMode) {
     Engine::callEventHook(Code::copyStartArea);
