@@ -65,6 +65,9 @@ class Weighing {
       for (FoundPartition* find : finds_) judge(*find);
     }
     std::ranges::stable_sort(volumes_, {}, &ForeignVolume::start);
+    for (FoundPartition* find : finds_) {
+      if (find->isCertain()) find->rivals = lostEntriesUnder(*find);
+    }
     tellEngine();
     // An old table may give it room that the next one turns out to need, or that nothing turns out to need.
     for (FoundPartition* find : finds_) {
@@ -73,9 +76,7 @@ class Weighing {
       if (region && find->start + find->oldLength <= std::min(next, region->first + region->count))
         find->length = std::max(find->length, find->oldLength);
       find->length = std::min(find->length, next - find->start);
-      if (!find->isCertain()) continue;
-      find->rivals = hybridEntriesUnder(*find);
-      if (find->rivals.empty()) find->rivals = damagedEntriesAround(*find);
+      if (find->isCertain() && find->rivals.empty()) find->rivals = hybridEntriesUnder(*find);
     }
     return volumes_;
   }
@@ -458,9 +459,22 @@ class Weighing {
            std::ranges::any_of(oldEntries(), [&](const GptSlot& e) { return e.inUse && e.first == find.start; });
   }
 
+  /// Whether what begins there, damaged or not, is as long as the entry says.
   bool isFilledByFind(const GptSlot& entry) const {
     return entry.inUse && std::ranges::any_of(finds_, [&](const FoundPartition* find) {
-             return isSound(*find) && find->start == entry.first && find->start + find->length == entry.last + 1;
+             return find->start == entry.first && fills(find->volumeLength, entry);
+           });
+  }
+  bool fills(std::uint64_t length, const GptSlot& entry) const {
+    const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize(), room = entry.last + 1 - entry.first;
+    return length <= room && room - length <= mebibyte;
+  }
+
+  /// Under any table the first partition begins at the same place, so without a length nothing there proves the entry.
+  bool holdsForeignVolume(const GptSlot& entry) const {
+    const bool isAtUsualFirstPlace = entry.first == (1 << 20) / disk_.sectorSize();
+    return entry.inUse && std::ranges::any_of(notes_.volumes, [&](const Note& note) {
+             return note.start == entry.first && (note.length != 0 ? fills(note.length, entry) : !isAtUsualFirstPlace);
            });
   }
 
@@ -486,23 +500,20 @@ class Weighing {
     return found == entries.end() ? nullptr : &*found;
   }
 
-  /// Without any table in sector 0, nothing tells whether a find in a damaged volume that the copy of a GPT names is a
-  /// file there or a newer partition.
-  std::vector<SectorRange> damagedEntriesAround(const FoundPartition& find) const {
-    const LayoutState& state = disk_.getLayout(layoutAsRead).state;
-    const bool hasMbr = state.namesGpt || state.signature != 0;  // it may have no entries left
-    if (!state.isStrayGpt || hasMbr) return {};
-    const auto entries = oldEntries();
-    const bool isBorneOut = std::ranges::any_of(entries, [&](const GptSlot& entry) { return isFilledByFind(entry); });
+  /// Where one partition still is as a lost GPT has it, that may be the disk's last table: then the find is older than
+  /// what another entry names, or a file there.
+  std::vector<SectorRange> lostEntriesUnder(const FoundPartition& find) const {
+    const DiskLayout& layout = disk_.getLayout(layoutAsRead);
+    if (!layout.gpt() || layout.state.origin != TableOrigin::planned) return {};
+    const std::vector<GptSlot>& entries = layout.gpt()->table->slots;
     std::vector<SectorRange> extents;
+    const auto isStillThere = [&](const GptSlot& entry) { return isFilledByFind(entry) || holdsForeignVolume(entry); };
+    if (std::ranges::none_of(entries, isStillThere)) return extents;
     for (const GptSlot& entry : entries) {
-      const auto isDamagedHost = [&](const FoundPartition* host) {
-        return host->start == entry.first && host->hasLostFolders && host->volumeEnd() >= find.volumeEnd();
-      };
-      if (entry.inUse && entry.first < find.start && entry.last >= find.volumeEnd() - 1 &&
-          std::ranges::any_of(finds_, isDamagedHost) && holdsOnlyFiles(entry.first, entry.last + 1, isBorneOut)) {
-        extents.emplace_back(entry.first, entry.last + 1);
-      }
+      const SectorRange extent(entry.first, entry.last + 1);
+      const auto isItsVolume = [&](const FoundPartition* f) { return f->start == entry.first && f->isCertain(); };
+      if (entry.inUse && contradicts(extent, find.start, find.volumeEnd()) && std::ranges::none_of(finds_, isItsVolume))
+        extents.push_back(extent);
     }
     return extents;
   }
@@ -727,7 +738,7 @@ class Weighing {
       const auto standing = find->hasLostFolders ? LostVolume::overwritten
                             : find->isCertain()  ? LostVolume::certain
                                                  : LostVolume::doubted;
-      disk_.lostVolumes.push_back({find->start, find->volumeLength, standing, find->oldTable});
+      disk_.lostVolumes.push_back({find->start, find->volumeLength, standing, find->oldTable, !find->rivals.empty()});
     }
     for (const ForeignVolume& volume : volumes_) {
       const FoundPartition* host = certainHostOf(volume);

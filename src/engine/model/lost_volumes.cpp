@@ -167,6 +167,7 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   const std::vector<GptSlot>& entries = layout.gpt()->table->slots;
   std::vector<LostVolume> witnesses, others;
   for (const LostVolume& volume : disk.lostVolumes) {
+    if (volume.isContested && !volume.isChosen) continue;
     // No entry names the volumes of a dynamic disk.
     if (volume.standing != LostVolume::certain && endOfLostDynamicRoom(layout, volume.first) != 0) continue;
     // One inside another volume, or without its folders, may be as old as the GPT.
