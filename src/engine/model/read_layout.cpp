@@ -330,12 +330,16 @@ bool isRaidGone(Medium& medium) {
   return !resizer::isRaidMember(medium, volumes);
 }
 
-/// A signature at the end alone may be that of the last partition.
-bool isForeignVolume(stddisk& disk) {
+/// A signature at the end alone may be that of the last partition. Sector 0 wouldn't name a GPT if some kinds of
+/// volumes were newer than that.
+bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
   Medium medium(disk);
+  constexpr std::string_view clearSectorZero[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
   const auto signatures = resizer::findSignatures(medium, 0, disk.lastSector() + 1, resizer::LookAt::start);
   return std::ranges::any_of(signatures, [&](const std::string& signature) {
-    return !resizer::foreignKindOf(signature).empty() && !(signature == "linux_raid_member" && isRaidGone(medium));
+    const bool isOlder = isUnderGpt && std::ranges::count(clearSectorZero, signature) != 0;
+    return !resizer::foreignKindOf(signature).empty() && !isOlder &&
+           !(signature == "linux_raid_member" && isRaidGone(medium));
   });
 }
 
@@ -343,11 +347,13 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   const auto typeIs = [&](auto&& test) { return std::ranges::find_if(sector.entries, test, &MbrEntry::type); };
   const auto end = sector.entries.end();
   const bool namesGpt = sector.isSigned() && typeIs([](auto type) { return type == MbrEntry::protectiveType; }) != end;
+  bool hasGptCopy = false;
   if (namesGpt) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
     if (gpt && isNamedDynamic(*gpt, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
+    hasGptCopy = gpt.has_value();
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
     Medium medium(disk);
@@ -355,9 +361,10 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
     if (isMbr(sector, disk.lastSector())) return readMbr(disk, sector);
   }
   // A file system older than a table that was emptied is still there; its boot record isn't.
-  if ((!sector.isSigned() || isBootRecord(sector)) && holdsWholeDiskFileSystem(disk)) return readRaw(disk);
-  const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !isBootRecord(sector);
-  if (!hasEmptyTable && isForeignVolume(disk)) return readRaw(disk);
+  const bool mayBeOfVolume = !sector.isSigned() || isBootRecord(sector) || mayStartVolume(sector);
+  if (mayBeOfVolume && holdsWholeDiskFileSystem(disk)) return readRaw(disk);
+  const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !mayBeOfVolume;
+  if (!hasEmptyTable && isForeignVolume(disk, hasGptCopy)) return readRaw(disk);
   return planLayout(disk, sector, namesGpt);
 }
 

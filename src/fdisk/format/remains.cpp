@@ -71,6 +71,10 @@ bool hasBootCode(const MbrSector& sector) {
 
 bool hasGrubCode(const MbrSector& sector) { return contains(sector.bootCode, "GRUB"); }
 
+bool mayStartVolume(const MbrSector& sector) {
+  return sector.isSigned() && !hasEntries(sector) && sector.diskSignature.value() == 0 && hasBootCode(sector);
+}
+
 bool isTableOfDisk(const MbrSector& sector) {
   if (!looksLikeTable(sector)) return false;
   const auto isData = [](const MbrEntry& e) { return e.type != 0 && e.count.value() != 0 && !e.isLink(); };

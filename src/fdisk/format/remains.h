@@ -21,6 +21,9 @@ void dropBootRecord(MbrSector& sector);
 /// all that isn't zero is code.
 bool hasBootCode(const MbrSector& sector);
 bool hasGrubCode(const MbrSector& sector);
+/// Whether the code may be the loader of a file system that leaves sector 0 to it. Those who make one clear the disk's
+/// signature, and those who make a table set it.
+bool mayStartVolume(const MbrSector& sector);
 /// Whether a table is that of a whole disk. One of an extended partition has no code, no signature and one data entry.
 bool isTableOfDisk(const MbrSector& sector);
 

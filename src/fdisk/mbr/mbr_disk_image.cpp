@@ -30,18 +30,11 @@ bool beginsFileSystem(const MbrSector& sector) {
          !Format::isTableOfDisk(sector);
 }
 
-/// Whether the code may be the loader of a file system that leaves sector 0 to it. Those who make one clear the disk's
-/// signature, and those who make a table set it.
-bool mayStartVolume(const MbrSector& sector) {
-  return sector.isSigned() && !Format::hasEntries(sector) && sector.diskSignature.value() == 0 &&
-         Format::hasBootCode(sector);
-}
-
 }  // namespace
 
 void MbrDiskImage::readSector0() {
   const MbrSector sector = readFirstSector(*disk_);
-  const bool isOfVolume = beginsFileSystem(sector) || (mayStartVolume(sector) && disk_->holdsVolume());
+  const bool isOfVolume = beginsFileSystem(sector) || (Format::mayStartVolume(sector) && disk_->holdsVolume());
   if (!sector.isSigned() || isOfVolume) throw Mbr::Error(ErrorCode::mbrMissing);
   records_ = {MbrRecord::makeRoot(*disk_)};
   root().table = sector;
@@ -121,7 +114,7 @@ void MbrDiskImage::dropFileSystemUnderTable(bool wasTable) {
 }
 
 void MbrDiskImage::signEmptyTable() {
-  while (mayStartVolume(*root().table)) {
+  while (Format::mayStartVolume(*root().table)) {
     std::uint32_t signature = 0;
     Common::randomBytes(&signature, sizeof signature);
     root().table->diskSignature = signature;

@@ -93,7 +93,7 @@ const Step bsdLabel = shell(
     "dd if=/dev/zero of=$disk count=1 conv=notrunc");
 
 TEST(WholeDiskVolumes, AreNoFreeSpace) {
-  const Step emptySigned = shell("printf '\\125\\252' | dd of=$disk bs=1 seek=510 conv=notrunc");
+  const Step signedSector = shell("printf '\\125\\252' | dd of=$disk bs=1 seek=510 conv=notrunc");
   const Step entryFromSectorZero = shell(
       "printf 'start=1,size=50000,type=a5' | sfdisk -q -w never $disk; "
       "dd if=/dev/zero of=$disk bs=1 seek=454 count=4 conv=notrunc");
@@ -101,13 +101,14 @@ TEST(WholeDiskVolumes, AreNoFreeSpace) {
       {{shell(luks + " $disk")}, "LUKS"},
       {{shell(xfs + " $disk")}, "XFS"},
       {{shell(btrfs + " $disk")}, "Btrfs"},
+      {{shell(btrfs + " $disk"), bootLoader(60), signedSector}, "Btrfs"},
       {{raidMember(0, diskSectors, "1.2")}, "Linux RAID"},
       {{volume(0, diskSectors, "mkfs.minix")}, "minix"},
       {{labelled("amiga")}, "Amiga partitions"},
       {{labelled("atari")}, "Atari partitions"},
       {{labelled("bsd")}, "BSD partitions"},
       {{bsdLabel}, "BSD partitions"},
-      {{bsdLabel, emptySigned}, "BSD partitions"},
+      {{bsdLabel, signedSector}, "BSD partitions"},
       {{bsdLabel, entryFromSectorZero}, "BSD partitions"},
       {{labelled("dvh")}, "SGI partitions"},
       {{labelled("mac")}, "Mac partitions"},
@@ -1006,6 +1007,14 @@ const Case cases[] = {
      "41+40 82+118",
      "gpt 1:1+8 2:41+40 3:82+118",
      std::nullopt},
+    {"ALostGptOverAnOlderBtrfs",
+     {shell(btrfs + " $disk"), table("label: gpt\\n1M,20M\\n21M,40M"), at(1, 20, ext4), at(21, 40, ext4), deleted("2"),
+      zeroed(1, 1)},
+     "1+20(in Btrfs) 21+40(in Btrfs) Btrfs:0+200",
+     "gpt 1:1+20 2:21+40",
+     std::nullopt,
+     false,
+     {21}},
     {"AnMbrThatLeftAnOlderTableAround",
      {labelled("pc98"), table("label: dos\\n1M,20M"), at(1, 20, ext4), deleted("1")},
      "1+20",
