@@ -523,6 +523,7 @@ void storeElsewhere(DynamicDisks& disks, bool marksOthers = true, const LdmDiskG
     }
     const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
     ASSERT_EQ(packRecords(database.records, slots).code(), 0u);
+    countRecords(database.records, database.vmdb);
     database.vmdb.committedLogId = database.vmdb.pendingLogId = database.vmdb.committedLogId.value() + 2;
     database.vmdb.timestamp = now;
     std::vector<std::byte> area = drawVblkArea(database.records, database.vblkArea, slots);
@@ -552,6 +553,24 @@ TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorThatAnotherSystemHasUsedSince
   ASSERT_NE(found, volumes.end()) << "it comes back with its disk";
   VolumeOfGroup half(group, *group.records.findRecordByRid(found->rid), disks.sectors());
   EXPECT_EQ(half.read(0, mirror.size), mirror.data());
+}
+
+TEST_F(GroupWithAPast, KeepsTheHalfOfADeletedMirrorWhereOnlyAnotherReturningDiskTellsThatItWasUsed) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+  keepOnly({1, 2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(DeleteVolume(group, mirror.rid, true).code(), 0u);
+  storeElsewhere(disks, false, &group);
+  storeElsewhere(disks, false);
+  for (const std::uint32_t id : {3, 2}) {
+    keepOnly({id});
+    storeElsewhere(disks, false);  // disk 3 has a lower number than disk 1, and is newer
+  }
+  keepOnly({1, 2, 3});
+  EXPECT_TRUE(disks.read().findDiskById(3)->past.hasOwnData());
+  store(1);  // knows no better any more
+  EXPECT_TRUE(disks.read().findDiskById(3)->past.hasOwnData());
 }
 
 TEST_F(GroupWithAPast, ReadsAHalfThatAnotherSystemHasMadeSinceADiskWasThere) {

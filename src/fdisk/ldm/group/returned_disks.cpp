@@ -57,6 +57,24 @@ bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
          });
 }
 
+/// Whether the disk has had a store that the group has never heard of.
+bool wasUsedApart(const LdmDiskGroup& group, const Database& own) {
+  const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
+  const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
+  return own.ownDisk()->as<DiskFields>()->LogId > lastKnown || wasChangedApart(group, own);
+}
+
+/// Whether another disk, which seems to have been away only, has an older database with a higher number, or a newer one
+/// with a lower number. Then one of the two was used apart, and nothing tells which.
+bool contradictsOther(const LdmDiskGroup& group, const Database& own, const std::vector<const Database*>& databases) {
+  const std::uint64_t stamp = own.vmdb.timestamp.value(), last = own.vmdb.committedLogId.value();
+  return std::ranges::any_of(databases, [&](const Database* other) {
+    const std::uint64_t otherStamp = other->vmdb.timestamp.value(), otherLast = other->vmdb.committedLogId.value();
+    const bool contradicts = (otherStamp < stamp && otherLast > last) || (otherStamp > stamp && otherLast < last);
+    return contradicts && other->ownDisk() && !wasUsedApart(group, *other);
+  });
+}
+
 /// Whether no other half of a mirror was known to be better when the disk was last used, or none that the group has
 /// kept.
 bool wasTheBetterHalf(const LdmDiskGroup& group, const Vblk& known, const Records& own, const Vblk& plex) {
@@ -641,7 +659,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     // One that went on from its last store with the group still names it, and a store made apart may have the higher
     // number.
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
-    past.mayBeNewest = ownStore > asKnown.LogId || wasChangedApart(group, own);
+    past.mayBeNewest = wasUsedApart(group, own) || contradictsOther(group, own, databases);
     // What lies on the disk alone can't have been written without it, whoever stored the others.
     knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
     // Other systems don't note who was there, and may call nothing old that was only away.
@@ -867,6 +885,11 @@ void noteMembers(LdmDiskGroup& group) {
   for (const LdmDisk& disk : group.disks) {
     auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
     if (record && disk.diskType == LdmDiskType::Dynamic) record->LogId = id;
+    // What tells that a disk was used apart may be gone after this store. Where it has volumes of its own, the group
+    // forgets that it has heard of the disk's last store, which tells as much.
+    const bool staysOut = disk.diskType == LdmDiskType::Stalled && disk.dbState == LdmDbState::Valid;
+    const bool hasOwn = staysOut && disk.past.mayBeNewest && !disk.past.isOfOtherTime && disk.past.hasOwnData();
+    if (record && hasOwn && record->LogId != 0) --record->LogId;
   }
 }
 
