@@ -299,32 +299,24 @@ std::vector<Partition> wholeIn(const Tables& tables, const std::vector<Partition
   return whole;
 }
 
-/// In a chain that isn't in disk order, a replaced partition's table may become the other's and change places with
-/// tables that stay. It is taken out of the chain first, for it will no longer lead to the same ones. But not where the
-/// other has been written over its own old place, and would have no entry then.
-WritePlan unlinkMovedTables(Tables& tables, const Tables& after, const std::set<std::uint64_t>& renewed) {
+/// In a chain that isn't in disk order, a replaced partition's table may become the other's and no longer lead to the
+/// same ones. Here it is taken out of the chain first, if only the replaced partition loses its entry by that, or one
+/// that has been written over its own old place.
+WritePlan unlinkRenewedTables(Tables& tables, const Tables& after, const std::set<std::uint64_t>& renewed) {
   WritePlan plan;
+  const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
   std::vector<ExtendedTable> chain = chainOf(tables);
-  const std::vector<ExtendedTable> wanted = chainOf(after);
-  const auto placeOf = [&](std::uint64_t sector) {
-    return std::ranges::find(wanted, sector, &ExtendedTable::sector) - wanted.begin();
-  };
   for (std::size_t index = chain.size(); index-- > 1;) {
     const ExtendedTable& own = chain[index];
-    bool hasMoved = false;
-    for (std::size_t other = 0; other < chain.size(); ++other) {
-      const std::uint64_t sector = chain[other].sector;
-      const bool stays = after.contains(sector) && !renewed.contains(sector);
-      hasMoved |= stays && (other < index) != (placeOf(sector) < placeOf(own.sector));
-    }
-    if (!hasMoved || !renewed.contains(own.sector) || !after.contains(own.sector)) continue;
+    if (!renewed.contains(own.sector)) continue;
     ExtendedTable previous = chain[index - 1];
     const bool isLast = own.linkSlot() == own.table.entries.size();
     previous.table.entries[previous.linkSlot()] = isLast ? MbrEntry{} : own.table.entries[own.linkSlot()];
     Tables without = tables;
     without[previous.sector] = previous.table;
     without.erase(own.sector);
-    if (wholeIn(without, partitionsIn(after, Shown::data)) != partitionsIn(without, Shown::data)) continue;
+    const std::vector<Partition> whole = wholeIn(without, wanted);
+    if (whole != partitionsIn(without, Shown::data) && whole != wholeIn(tables, wanted)) continue;
     tables = std::move(without);
     plan.push_back(chain[index - 1] = previous);
   }
@@ -387,24 +379,31 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
 
 WritePlan planWritesInPlace(const Tables& before, const Tables& after, const std::set<std::uint64_t>& renewed) {
   if (extendedEntry(before).start.value() != extendedEntry(after).start.value()) return {};
-  Tables old = before;
-  WritePlan plan = unlinkMovedTables(old, after, renewed);
-  const std::vector<Partition> wanted = partitionsIn(after, Shown::data), whole = wholeIn(old, wanted);
-  for (const Order order : {Order::fromTheEnd, Order::fromTheStart}) {
-    const WritePlan direct = planDirectly(old, after, order);
-    Tables now = old;
-    const bool keepsAll = std::ranges::all_of(direct, [&](const ExtendedTable& step) {
-      now[step.sector] = step.table;
-      const std::vector<Partition> shown = partitionsIn(now, Shown::data);
-      const bool isCircle = std::ranges::adjacent_find(shown) != shown.end();
-      return !isCircle && !coversTable(now) && !leavesExtended(now) &&
-             (std::ranges::includes(shown, wanted) || std::ranges::includes(shown, whole));
-    });
-    if (!keepsAll) continue;
-    plan.insert(plan.end(), direct.begin(), direct.end());
-    break;
+  const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
+  Tables unlinked = before;
+  const WritePlan unlinking = unlinkRenewedTables(unlinked, after, renewed);
+  // A partition that was written over its own old place keeps its entry if it can.
+  for (const bool keepsOverwritten : {true, false}) {
+    for (const Tables& old : {before, unlinked}) {
+      const std::vector<Partition> kept = keepsOverwritten ? partitionsIn(old, Shown::data) : wholeIn(old, wanted);
+      for (const Order order : {Order::fromTheEnd, Order::fromTheStart}) {
+        const WritePlan direct = planDirectly(old, after, order);
+        Tables now = old;
+        const bool keepsAll = std::ranges::all_of(direct, [&](const ExtendedTable& step) {
+          now[step.sector] = step.table;
+          const std::vector<Partition> shown = partitionsIn(now, Shown::data);
+          const bool isCircle = std::ranges::adjacent_find(shown) != shown.end();
+          return !isCircle && !coversTable(now) && !leavesExtended(now) &&
+                 (std::ranges::includes(shown, wanted) || std::ranges::includes(shown, kept));
+        });
+        if (!keepsAll) continue;
+        WritePlan plan = old == before ? WritePlan() : unlinking;
+        plan.insert(plan.end(), direct.begin(), direct.end());
+        return plan;
+      }
+    }
   }
-  return plan;
+  return {};
 }
 
 }  // namespace Fdisk::Mbr

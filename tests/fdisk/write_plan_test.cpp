@@ -1,0 +1,119 @@
+// The order in which a partition that was copied over another one gets its entry, where no other sector is left.
+#include "fdisk/mbr/write_plan.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "support/memory_disk.h"
+
+using namespace Fdisk;
+using Format::MbrSector;
+using testing::Contains;
+
+namespace {
+
+constexpr std::uint64_t extendedFirst = 64, extendedEnd = 1000;
+
+using Partition = std::pair<std::uint64_t, std::uint64_t>;  // first sector and count
+
+/// In the order of the chain. Table 0 is the MBR.
+struct Entry {
+  std::uint64_t table;
+  Partition partition;
+};
+
+Mbr::Tables makeTables(const std::vector<Entry>& entries) {
+  Mbr::Tables tables;
+  const auto put = [&](std::uint64_t table, unsigned slot, std::uint8_t type, Partition place, std::uint64_t base) {
+    MbrSector& sector = tables[table];
+    sector.bootSignature = MbrSector::goodSignature;
+    sector.entries[slot].type = type;
+    sector.entries[slot].place(place.first, place.second, base, {});
+  };
+  put(0, 1, 5, {extendedFirst, extendedEnd - extendedFirst}, 0);
+  std::uint64_t previous = 0;
+  for (const auto& [table, partition] : entries) {
+    put(table, 0, 0x83, partition, table);
+    const std::uint64_t end = partition.first + partition.second;
+    if (previous != 0) put(previous, 1, 5, {table, end - table}, extendedFirst);
+    previous = table;
+  }
+  return tables;
+}
+
+void write(MemoryDisk& disk, std::uint64_t sector, const MbrSector& table) {
+  std::memcpy(disk.sector(sector).data(), &table, sizeof table);
+}
+
+std::vector<Partition> partitionsOn(MemoryDisk& disk) {
+  auto tables = Format::readExtendedTables(disk, extendedFirst, extendedEnd - extendedFirst);
+  EXPECT_TRUE(Format::readTable(disk, 0, tables.emplace_back().table).ok());
+  std::vector<Partition> found;
+  for (const Format::ExtendedTable& holder : tables) {
+    const Format::MbrEntry& entry = holder.table.entries[0];
+    if (!entry.isFree()) found.emplace_back(holder.sector + entry.start.value(), entry.count.value());
+  }
+  return found;
+}
+
+struct Case {
+  const char* what;
+  std::vector<Entry> before, after;
+  Partition moved, replaced, result;
+  std::uint64_t renewed;
+};
+
+const Case cases[] = {
+    {"from the MBR, with the table from the middle to the end",
+     {{0, {10, 50}}, {64, {600, 50}}, {399, {400, 60}}, {65, {66, 50}}},
+     {{64, {600, 50}}, {65, {66, 50}}, {399, {400, 50}}},
+     {10, 50},
+     {400, 60},
+     {400, 50},
+     399},
+    {"from the first table, which takes the next partition",
+     {{64, {600, 50}}, {399, {400, 50}}, {65, {66, 50}}},
+     {{64, {66, 50}}, {399, {400, 50}}},
+     {600, 50},
+     {400, 50},
+     {400, 50},
+     399},
+    {"over its own old place, with the table from the middle to the end",
+     {{64, {312, 175}}, {266, {267, 45}}, {487, {488, 90}}, {65, {66, 147}}},
+     {{64, {488, 90}}, {65, {66, 147}}, {266, {267, 184}}},
+     {312, 175},
+     {267, 45},
+     {267, 184},
+     266},
+    {"over its own old place, into the first table",
+     {{64, {109, 212}}, {321, {322, 51}}, {65, {66, 43}}, {373, {374, 89}}},
+     {{64, {78, 230}}, {321, {322, 51}}, {373, {374, 89}}},
+     {66, 43},
+     {109, 212},
+     {78, 230},
+     321},
+};
+
+}  // namespace
+
+TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    const Mbr::Tables before = makeTables(c.before), after = makeTables(c.after);
+    MemoryDisk disk(extendedEnd);
+    for (const auto& [sector, table] : before) write(disk, sector, table);
+    for (const Format::ExtendedTable& step : Mbr::planWritesInPlace(before, after, {c.renewed})) {
+      write(disk, step.sector, step.table);
+      const std::vector<Partition> shown = partitionsOn(disk);
+      EXPECT_THAT(shown, testing::AnyOf(Contains(c.moved), Contains(c.result))) << step.sector;
+      for (const auto& [table, partition] : c.before) {
+        const bool stays = partition != c.moved && partition != c.replaced;
+        EXPECT_TRUE(!stays || std::ranges::count(shown, partition)) << partition.first << " after " << step.sector;
+      }
+    }
+    for (const auto& [sector, table] : after)
+      EXPECT_EQ(std::memcmp(disk.sector(sector).data(), &table, sizeof table), 0);
+  }
+}
