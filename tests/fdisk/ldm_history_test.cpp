@@ -1239,6 +1239,42 @@ TEST_F(GroupWithAPast, KeepsAHalfOutThatAnotherSystemHasUsedApart) {
   EXPECT_EQ(std::ranges::count(group.disks, LdmDiskType::Stalled, &LdmDisk::diskType), 1);
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfThatAnotherSystemKnewAsOldBeforeADiskWithoutOneWasUsedAlone) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 512, {1, 2});
+  const RecordGuid guid = guidOf(mirror);
+  keepOnly({2});
+  storeElsewhere(disks, true);  // the other half is old from here on
+  const std::vector<std::byte> newer = writeHalf(mirror, 2);
+  keepOnly({1, 2});
+  const LdmDiskGroup group = disks.read();
+  storeElsewhere(disks, true, &group);  // now disk 1 knows it, too
+  keepOnly({3});
+  for (int i = 0; i < 2; ++i) storeElsewhere(disks, false);  // the same number
+  keepOnly({1, 2, 3});
+  EXPECT_EQ(firstSectorOf(guid), newer);
+}
+
+TEST_F(GroupWithAPast, ReadsColumnsOfSeveralPiecesThoughADiskWithoutOneWasUsedAlone) {
+  makeGroup(4);
+  Volume volume = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  for (const std::uint32_t id : {1, 2, 3}) store(id);  // right behind the columns
+  LdmDiskGroup group = disks.read();
+  SpaceRequests space;
+  for (const std::uint32_t id : {1, 2, 3}) space.push_back({group.findDiskById(id)->diskRid});
+  volume.size = 1024;
+  ASSERT_EQ(GrowVolume(group, volume.rid, volume.size, space, {}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  VolumeOfGroup(group, *group.records.findRecordByRid(volume.rid), disks.sectors()).write(0, volume.data());
+  storeElsewhere(disks, false);
+  for (const std::vector<std::uint32_t>& there : {std::vector<std::uint32_t>{1, 2}, {4}}) {
+    keepOnly(there);
+    storeElsewhere(disks, false);
+  }
+  keepOnly({1, 2, 3, 4});
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, ReadsNoOldCopyOfAColumnWhereAnotherOneIsOld) {
   makeGroup(4);
   const Volume volume = make(LdmVolType::Raid5, 768, {1, 2, 3, 4});

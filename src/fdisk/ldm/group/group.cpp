@@ -113,8 +113,9 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
 bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
   std::set<const LdmDisk*> used = disksOf(volume);
   // One column may have been away: the others are enough if they had their last store together, and all are good.
-  const bool hasAllColumns =
-      hasParity(volumeTypeOf(volume)) && used.size() == records.childrenOf(*records.childrenOf(volume).front()).size();
+  const auto isOld = [&](const Vblk* piece) { return records.waitsForData(*piece) || isToBeFilled(*piece); };
+  const bool hasAllColumns = hasParity(volumeTypeOf(volume)) &&
+                             std::ranges::none_of(records.childrenOf(*records.childrenOf(volume).front()), isOld);
   if (hasAllColumns && used.size() > 2) {
     const auto [oldest, newest] = std::ranges::minmax_element(used, {}, &LdmDisk::lastStore);
     if ((*oldest)->lastStore < (*newest)->lastStore) used.erase(oldest);

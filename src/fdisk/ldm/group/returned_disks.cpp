@@ -29,29 +29,22 @@ bool hasColumn(const Database& own) {
   });
 }
 
-/// Whether each calls the other's half of a mirror old.
-bool hasRivalHalf(const LdmDiskGroup& group, const Database& own) {
-  return std::ranges::any_of(own.records, [&](const Vblk& volume) {
-    if (volume.kind() != VblkKind::Volume || !hasSame(group.records, volume)) return false;
-    bool isBetterHere = false, isBetterThere = false;
-    for (const Vblk* half : own.records.childrenOf(volume)) {
-      const auto* known = group.records.fieldsOf<PlexFields>(half->rid);
-      const bool isOldHere = half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
-      const bool isOldThere = known && known->PlxFlags & PlexFields::waitsForCopy;
-      isBetterHere |= !isOldHere && isOldThere;
-      isBetterThere |= known && isOldHere && !isOldThere;
-    }
-    return isBetterHere && isBetterThere;
+/// Whether it calls a half of a mirror old that the group takes for good.
+bool knowsOldHalf(const LdmDiskGroup& group, const Database& own) {
+  return std::ranges::any_of(own.records, [&](const Vblk& record) {
+    const auto* half = record.as<PlexFields>();
+    const auto* known = half ? group.records.fieldsOf<PlexFields>(record.rid) : nullptr;
+    return known && half->PlxFlags & ~known->PlxFlags & PlexFields::waitsForCopy;
   });
 }
 
 /// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
 /// that was only away has all that is as old as its last one. Two that were made apart may get the same, which matters
-/// for columns, which would be mixed, and where both have gone on with a mirror.
+/// for columns, which would be mixed, and where only the disk knows that a half of a mirror is old.
 bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
   const std::uint64_t last = own.vmdb.committedLogId.value();
   const std::uint64_t newest = group.vmdb.committedLogId.value();
-  return last > newest || (last == newest && (hasColumn(own) || hasRivalHalf(group, own))) ||
+  return last > newest || (last == newest && (hasColumn(own) || knowsOldHalf(group, own))) ||
          std::ranges::any_of(group.records, [&](const Vblk& record) {
            return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record);
          });
