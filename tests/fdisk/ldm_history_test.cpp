@@ -109,6 +109,25 @@ class GroupWithAPast : public testing::Test {
     ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   }
 
+  /// As a user does, with the first two disks there. Returns why it is refused.
+  std::uint32_t askForSize(const Volume& volume, std::uint64_t size, std::deque<Fdisk::LdmOpRequest> space = {}) {
+    CoreBench core({&disks.image(1), &disks.image(2)});
+    const RecordGuid guid = guidOf(volume);
+    const auto found = std::ranges::find_if(core.head(), [&](const auto& entry) {
+      const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
+      return location && location->volumeGuid == guid;
+    });
+    Fdisk::Parameters parameters = core.request();
+    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, found->first).id());
+    parameters.set(Fdisk::Keys::volumeSize, size);
+    if (!space.empty()) {
+      parameters.set(Fdisk::Keys::modifyVolumeType, true);
+      parameters.set(Fdisk::Keys::opRequest, std::move(space));
+    }
+    parameters.set(Fdisk::Keys::realOperation, true);
+    return CoreBench::reasonOf([&] { Fdisk::throwIfFailed(core.stage.Change(parameters)); });
+  }
+
   /// Lets the power go at each write of a change to the first two disks, and looks at them.
   template <class Change, class Check>
   void cutEverywhere(Change&& change, Check&& check) {
@@ -1678,20 +1697,6 @@ TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownOnItsDiskAlone) {
     volume.size = size;
     VolumeOfGroup(group, *group.records.findRecordByRid(volume.rid), disks.sectors()).write(0, volume.data());
   };
-  // As a user does.
-  const auto shrink = [&](std::uint64_t size) {
-    CoreBench core({&disks.image(1), &disks.image(2)});
-    const RecordGuid guid = guidOf(volume);
-    const auto found = std::ranges::find_if(core.head(), [&](const auto& entry) {
-      const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
-      return location && location->volumeGuid == guid;
-    });
-    Fdisk::Parameters parameters = core.request();
-    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, found->first).id());
-    parameters.set(Fdisk::Keys::volumeSize, size);
-    parameters.set(Fdisk::Keys::realOperation, true);
-    return CoreBench::reasonOf([&] { Fdisk::throwIfFailed(core.stage.Change(parameters)); });
-  };
   for (const bool hasMore : {false, true}) {
     SCOPED_TRACE(hasMore);
     keepOnly({2});
@@ -1702,7 +1707,7 @@ TEST_F(GroupWithAPast, ReadsAllOfAVolumeThatHasGrownOnItsDiskAlone) {
     disks.putBack(2);
     const std::uint64_t shown = disks.read().findLdmVolumeByRid(volume.rid)->size;
     if (hasMore) {
-      EXPECT_EQ(shrink(shown - 100), Fdisk::ErrorCode::ldmDiskStalled) << "it is larger than it looks";
+      EXPECT_EQ(askForSize(volume, shown - 100), Fdisk::ErrorCode::ldmDiskStalled) << "it is larger than it looks";
     } else {
       EXPECT_EQ(shown, volume.size);
     }
@@ -1761,20 +1766,7 @@ TEST_F(GroupWithAPast, GrowsNoVolumeOntoAnotherDiskThatIsLargerThanItLooks) {
   keepOnly({1});
   for (int i = 0; i < 4; ++i) store(1);
   disks.putBack(2);
-  CoreBench core({&disks.image(1), &disks.image(2)});
-  const RecordGuid guid = guidOf(volume);
-  const auto found = std::ranges::find_if(core.head(), [&](const auto& entry) {
-    const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
-    return location && location->volumeGuid == guid;
-  });
-  Fdisk::Parameters parameters = core.request();
-  parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, found->first).id());
-  parameters.set(Fdisk::Keys::volumeSize, std::uint64_t{700});
-  parameters.set(Fdisk::Keys::modifyVolumeType, true);
-  parameters.set(Fdisk::Keys::opRequest, std::deque<Fdisk::LdmOpRequest>{{1, 400, 0}});
-  parameters.set(Fdisk::Keys::realOperation, true);
-  EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::throwIfFailed(core.stage.Change(parameters)); }),
-            Fdisk::ErrorCode::ldmDiskStalled);
+  EXPECT_EQ(askForSize(volume, 700, {{1, 400, 0}}), Fdisk::ErrorCode::ldmDiskStalled);
 }
 
 TEST_F(GroupWithAPast, PutsNothingOverAColumnThatWasMovedElsewhereAndWrittenWithoutAnother) {
