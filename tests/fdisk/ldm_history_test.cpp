@@ -1106,6 +1106,19 @@ TEST_F(GroupWithAPast, MixesNoColumnWithThoseThatWereWrittenWithACopyOfItsDisk) 
   }
 }
 
+TEST_F(GroupWithAPast, MixesNoColumnWithACopyOfItsDiskThatWasUsedAlone) {
+  makeGroup(3);
+  const RecordGuid raid = guidOf(make(LdmVolType::Raid5, 512, {1, 2, 3}));
+  const std::uint32_t copy = disks.addCopy(disks.image(3).path(), disks.image(3).lastSector() + 1);
+  keepOnly({1, 3});
+  store(1);  // the volume may be written from here on
+  keepOnly({copy});
+  for (int i = 0; i < 8; ++i) store(copy);  // gets a higher number
+  keepOnly({1, 2, copy});
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(raid)), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalvesThatWereUsedLongerThanTheCopyOfAMissingDisk) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});

@@ -503,12 +503,22 @@ static std::uint64_t lastStoreBeforeOld(const Records& records, const Database& 
   return last;
 }
 
+/// Whether these records call a column good that was old after the other database's last store, and that nothing has
+/// changed since. They come from before that store, then, whatever numbers they have.
+static bool lacksOldColumn(const Records& records, const Database& other, const Vblk& volume) {
+  const std::vector<const Vblk*> pieces = piecesOf(other.records, volume);
+  return hasParity(other.records.volumeTypeOf(volume)) && std::ranges::any_of(pieces, [&](const Vblk* then) {
+           const Vblk* now = records.findRecordByRid(then->rid);
+           return now && hasSame(records, *then) && other.records.waitsForData(*then) && !records.waitsForData(*now);
+         });
+}
+
 /// Whether these records have all that the other database says of its volume: a disk that has learnt of the last write
 /// there took part in a later store here. Of a volume that a disk has brought, only those know that have a piece of it.
 static bool haveHeardOf(const Records& records, const Database& other, const Vblk& volume) {
   const auto& fields = *volume.as<VolumeFields>();
   const Vblk* here = findVolume(records, fields.GUID);
-  if (!here) return false;
+  if (!here || lacksOldColumn(records, other, volume)) return false;
   const bool wasBrought = here->as<VolumeFields>()->Id != fields.Id;
   const std::vector<const Vblk*> pieces = wasBrought ? piecesOf(records, *here) : std::vector<const Vblk*>();
   const auto hasGoodPiece = [&](const Vblk& now, const Vblk& then) {
