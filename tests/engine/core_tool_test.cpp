@@ -92,6 +92,24 @@ TEST(CoreTool, PutsNoPartitionIntoAFileSystemBehindALoaderInSectorZero) {
   }
 }
 
+TEST(CoreTool, PutsPartitionsIntoATableThatItHasEmptied) {
+  DiskImage disk(300000);
+  outputOf("mkfs.ext4 -q " + disk.path() + " 2>&1");
+  EXPECT_EQ(tool(disk.path(), "label 1 mbr\nmkpart 1 2048 1000 83\n"), "ok\npart 1 2048 1000 83\nok\n0\n");
+  std::vector<std::byte> sector = disk.sector(0);
+  std::memcpy(&sector[384], "GRUB", 4);  // installed since
+  disk.setSector(0, sector);
+  EXPECT_EQ(tool(disk.path(), "rmpart 1 2048\nmkpart 1 4096 1000 83\n"), "ok\npart 1 4096 1000 83\nok\n0\n");
+}
+
+TEST(CoreTool, AddsAPartitionBehindTheImageOfAnInstallationStick) {
+  DiskImage disk(300000);
+  outputOf("put() { printf \"$2\" | dd of=" + disk.path() +
+           " bs=1 seek=$1 conv=notrunc 2>&1; }; put 32768 '\\1CD001\\1'; put 34816 '\\377CD001\\1'; put 384 GRUB; "
+           "put 446 '\\200'; put 458 '\\0\\220\\1\\0'; put 510 '\\125\\252'");
+  EXPECT_EQ(tool(disk.path(), "mkpart 1 204800 1000 83\n"), "part 1 204800 1000 83\nok\n0\n");
+}
+
 TEST(CoreTool, GoesOnAfterAnErrorButNotAfterNonsense) {
   DiskImage disk(100000);
   disk.sfdisk("2048,1000");

@@ -330,14 +330,21 @@ bool isRaidGone(Medium& medium) {
   return !resizer::isRaidMember(medium, volumes);
 }
 
-/// A signature at the end alone may be that of the last partition. Sector 0 wouldn't name a GPT if some kinds of
-/// volumes were newer than that.
+/// Whether a GPT that sector 0 doesn't name still has its first copy.
+bool hasUnnamedGpt(stddisk& disk) {
+  Medium medium(disk);
+  const std::optional<Gpt> gpt = Gpt::read(medium);
+  return gpt && gpt->isPrimaryGood();
+}
+
+/// A signature at the end alone may be that of the last partition. Some kinds of volumes clear the disk's start: they
+/// are older than a GPT that is there, or that sector 0 names.
 bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
   Medium medium(disk);
-  constexpr std::string_view clearSectorZero[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
+  constexpr std::string_view clearDiskStart[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
   const auto signatures = resizer::findSignatures(medium, 0, disk.lastSector() + 1, resizer::LookAt::start);
   return std::ranges::any_of(signatures, [&](const std::string& signature) {
-    const bool isOlder = isUnderGpt && std::ranges::count(clearSectorZero, signature) != 0;
+    const bool isOlder = isUnderGpt && std::ranges::count(clearDiskStart, signature) != 0;
     return !resizer::foreignKindOf(signature).empty() && !isOlder &&
            !(signature == "linux_raid_member" && isRaidGone(medium));
   });
@@ -347,24 +354,25 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   const auto typeIs = [&](auto&& test) { return std::ranges::find_if(sector.entries, test, &MbrEntry::type); };
   const auto end = sector.entries.end();
   const bool namesGpt = sector.isSigned() && typeIs([](auto type) { return type == MbrEntry::protectiveType; }) != end;
-  bool hasGptCopy = false;
+  bool isUnderGpt = false;
   if (namesGpt) {
     Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
     if (gpt && isNamedDynamic(*gpt, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
-    hasGptCopy = gpt.has_value();
+    isUnderGpt = gpt.has_value();
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
     Medium medium(disk);
     if (!resizer::findTableBesideMbr(medium).empty()) return readRaw(disk);
     if (isMbr(sector, disk.lastSector())) return readMbr(disk, sector);
   }
+  if (!namesGpt) isUnderGpt = hasUnnamedGpt(disk);
   // A file system older than a table that was emptied is still there; its boot record isn't.
-  const bool mayBeOfVolume = !sector.isSigned() || isBootRecord(sector) || mayStartVolume(sector);
+  const bool mayBeOfVolume = !sector.isSigned() || isBootRecord(sector) || (mayStartVolume(sector) && !isUnderGpt);
   if (mayBeOfVolume && holdsWholeDiskFileSystem(disk)) return readRaw(disk);
   const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !mayBeOfVolume;
-  if (!hasEmptyTable && isForeignVolume(disk, hasGptCopy)) return readRaw(disk);
+  if (!hasEmptyTable && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
   return planLayout(disk, sector, namesGpt);
 }
 

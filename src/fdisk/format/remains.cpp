@@ -72,7 +72,8 @@ bool hasBootCode(const MbrSector& sector) {
 bool hasGrubCode(const MbrSector& sector) { return contains(sector.bootCode, "GRUB"); }
 
 bool mayStartVolume(const MbrSector& sector) {
-  return sector.isSigned() && !hasEntries(sector) && sector.diskSignature.value() == 0 && hasBootCode(sector);
+  return sector.isSigned() && !hasEntries(sector) && std::ranges::none_of(sector.entries, &MbrEntry::coversImage) &&
+         sector.diskSignature.value() == 0 && hasBootCode(sector);
 }
 
 bool isTableOfDisk(const MbrSector& sector) {

@@ -113,6 +113,8 @@ void MbrDiskImage::dropFileSystemUnderTable(bool wasTable) {
   sector.hiddenTypes = {};
 }
 
+bool MbrDiskImage::hasEntriesOnDisk() const { return onDisk_.contains(0) && Format::hasEntries(onDisk_.at(0)); }
+
 void MbrDiskImage::signEmptyTable() {
   while (Format::mayStartVolume(*root().table)) {
     std::uint32_t signature = 0;

@@ -23,7 +23,9 @@ class MbrDiskImage {
   void readSector0();
   /// A table without entries. It reads sector 0, whose boot code stays. Throws.
   void initEmpty();
-  /// A new one could pass for the boot sector of an older file system that has the disk as a whole.
+  bool hasEntriesOnDisk() const;
+  /// One that was just made or emptied could pass for the boot sector of an older file system that has the disk as a
+  /// whole.
   void signEmptyTable();
   /// Sector 0 is to hold no table and no signatures; its boot code stays.
   void clearSector();

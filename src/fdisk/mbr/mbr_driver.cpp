@@ -158,7 +158,7 @@ static bool isProtective(const MbrRecord& record) { return record.type == Format
 Common::Error PSMbrDriver::Commit() {
   for (auto& [diskId, image] : images_) {
     const bool isNew = newTables_.contains(diskId) && std::ranges::none_of(image.records(), isProtective);
-    if (isNew) image.signEmptyTable();
+    if (isNew || image.hasEntriesOnDisk()) image.signEmptyTable();
     image.write();
     // Tools would go on finding the GPT that a new MBR replaces.
     if (isNew) throwIfFailed(Format::Gpt::eraseHeaders(image.disk()));
