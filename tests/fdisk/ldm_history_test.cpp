@@ -1883,6 +1883,26 @@ TEST_F(GroupWithAPast, MixesNoHalfOfAMirrorWithADiskThatWasPutBackToAnOldState) 
   }
 }
 
+TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  keepOnly({1, 2});
+  giveUpHalf(mirror);
+  disks.image(1).forgetWrites();
+  store(2);  // the volume may be written from here on
+  disks.image(1).cutAfter(0);
+  keepOnly({3});
+  giveUpHalf(mirror);
+  keepOnly({1, 2, 3});
+  group = disks.read();
+  for (const std::uint32_t id : {1, 2}) {
+    EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(id)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  }
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
   makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});

@@ -181,6 +181,21 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
 }
 
+/// Whether another disk with a part of this plex knows the database's own disk from a later time: it was put back to an
+/// old state, and so were its data.
+bool isOlderThanOtherParts(const Database& own, const Vblk& plex, const std::vector<const Database*>& databases) {
+  const std::uint64_t ownStore = own.ownDisk()->as<DiskFields>()->LogId;
+  return std::ranges::any_of(databases, [&](const Database* other) {
+    const Vblk* otherDisk = other->ownDisk();
+    const Vblk* then = other->records.findDiskByGuid(own.privHead.diskGuid.text());
+    if (!otherDisk || !then || !hasSame(other->records, plex) || own.isFinishedIn(other->records)) return false;
+    const auto isThere = [&](const Vblk* piece) { return piece->as<SubdiskFields>()->DiskRID == otherDisk->rid; };
+    const auto& known = *then->as<DiskFields>();
+    return known.LogId > ownStore && !(known.Flags & DiskFields::wasDetached) && then->rid != otherDisk->rid &&
+           std::ranges::any_of(own.records.childrenOf(plex), isThere);
+  });
+}
+
 /// Whether the group has nothing else of the volume.
 bool isRest(const LdmDiskGroup& group, const Vblk& volume) {
   const std::vector<const Vblk*> plexes = group.records.childrenOf(volume);
@@ -733,7 +748,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
       if (knowsItsSizes && noteGrowth(group, disk, own, *volume, past)) continue;
-      if (isOwn(*plex, *volume, knownVolume)) noteOwnPlex(group, own.records, *plex, past);
+      if (isOwn(*plex, *volume, knownVolume)) {
+        noteOwnPlex(group, own.records, *plex, past);
+        past.mayHoldMore |= isOlderThanOtherParts(own, *plex, databases);
+      }
       if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, past);
     }
   }
