@@ -68,8 +68,8 @@ TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
 TEST_F(InTrouble, WhatGoesFromATableIsSaidBeforeAndAfterTheChoice) {
   startInTrouble("two-tables");
   pass({welcome, mode, search});
-  see("“Music”, Ext4, 64 MB (on disk1.img from 97 MB to 161 MB): the disk's partition tables also name something else "
-      "in its place (65 MB – 129 MB)");
+  see("“Music”, Ext4, 64 MB (on disk1.img from 97 MB to 161 MB): one of the disk's partition tables names something "
+      "else in its place (65 MB – 129 MB)");
   press("Next");
   press("Photos");
   pass({"Will be restored, Photos", result});

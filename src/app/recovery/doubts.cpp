@@ -12,6 +12,7 @@
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 #include "texts/left_out.h"
@@ -466,8 +467,9 @@ class Weighing {
            });
   }
   bool fills(std::uint64_t length, const GptSlot& entry) const {
-    const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize(), room = entry.last + 1 - entry.first;
-    return length <= room && room - length <= mebibyte;
+    // An ext4 leaves out a last group that would hold little but its own tables.
+    const std::uint64_t slack = (3 << 20) / disk_.sectorSize(), room = entry.last + 1 - entry.first;
+    return length <= room && room - length <= slack;
   }
 
   /// Under any table the first partition begins at the same place, so without a length nothing there proves the entry.
@@ -509,11 +511,18 @@ class Weighing {
     std::vector<SectorRange> extents;
     const auto isStillThere = [&](const GptSlot& entry) { return isFilledByFind(entry) || holdsForeignVolume(entry); };
     if (std::ranges::none_of(entries, isStillThere)) return extents;
+    // Nothing is ever written to a reserved partition. The start of any other would be its own if that were newer.
+    const bool isNewer = std::ranges::any_of(entries, [&](const GptSlot& entry) {
+      return entry.inUse && entry.type != Fdisk::GptType::microsoftReserved && entry.first == find.start &&
+             entry.last + 1 < find.volumeEnd();
+    });
     for (const GptSlot& entry : entries) {
       const SectorRange extent(entry.first, entry.last + 1);
       const auto isItsVolume = [&](const FoundPartition* f) { return f->start == entry.first && f->isCertain(); };
-      if (entry.inUse && contradicts(extent, find.start, find.volumeEnd()) && std::ranges::none_of(finds_, isItsVolume))
+      if (entry.inUse && contradicts(extent, find.start, find.volumeEnd()) &&
+          std::ranges::none_of(finds_, isItsVolume) && (!isNewer || holdsForeignVolume(entry))) {
         extents.push_back(extent);
+      }
     }
     return extents;
   }

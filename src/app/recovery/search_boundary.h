@@ -4,6 +4,8 @@
 #include <algorithm>
 #include <cstdint>
 #include <memory>
+#include <set>
+#include <utility>
 #include <vector>
 
 /// One sequence of places, in ascending order.
@@ -30,12 +32,22 @@ class CompleteSearchBoundary : public SearchBoundary {
   void pass(std::uint64_t place) override { sector = std::max(sector, place + 1); }
 };
 
-/// One place alone, which a table names.
-class SingleSearchBoundary : public SearchBoundary {
+/// The places that a table names.
+class NamedSearchBoundary : public SearchBoundary {
  public:
-  using SearchBoundary::SearchBoundary;
-  void advance() override { sector = ~std::uint64_t{0}; }
-  bool isUsual() const override { return false; }
+  NamedSearchBoundary(std::set<std::uint64_t> places, bool isUsual)
+      : SearchBoundary(places.empty() ? none : *places.begin()), places_(std::move(places)), isUsual_(isUsual) {}
+  void advance() override {
+    const auto next = places_.upper_bound(sector);
+    sector = next == places_.end() ? none : *next;
+  }
+  bool isUsual() const override { return isUsual_; }
+
+ private:
+  static constexpr std::uint64_t none = ~std::uint64_t{0};
+
+  const std::set<std::uint64_t> places_;
+  const bool isUsual_;
 };
 
 /// Every MiB, where today's partitions begin, or the same places moved by some sectors.

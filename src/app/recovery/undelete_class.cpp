@@ -140,13 +140,23 @@ void undelete_class::setupRegion(std::size_t region) {
   // Dynamic volumes begin at no usual place, nor need the partitions that a hybrid MBR names.
   const stddisk* disk = selectDisk(regions[region_].disk);
   if (const GptTableHolder* gpt = disk ? disk->getLayout(layoutAsRead).gpt() : nullptr) {
+    const bool isLost = disk->getLayout(layoutAsRead).state.origin == TableOrigin::planned;
+    std::set<std::uint64_t> lost, besideGpt;
     for (const GptSlot& slot : gpt->table->slots) {
-      if (slot.type == Fdisk::GptType::lostLdmData && slot.first > next_) closeLook_.from.insert(slot.first);
+      if (!slot.inUse || slot.first <= next_) continue;
+      if (slot.type == Fdisk::GptType::lostLdmData) {
+        closeLook_.from.insert(slot.first);
+      } else if (isLost) {
+        lost.insert(slot.first);
+      }
     }
     // What lies behind the start of those may be files.
     for (const SectorRange& place : partitionsBesideGpt(*disk)) {
-      if (method == quick && place.first > next_)
-        boundaries_.push_back(std::make_unique<SingleSearchBoundary>(place.first));
+      if (place.first > next_) besideGpt.insert(place.first);
+    }
+    if (method == quick) {
+      boundaries_.push_back(std::make_unique<NamedSearchBoundary>(std::move(lost), true));
+      boundaries_.push_back(std::make_unique<NamedSearchBoundary>(std::move(besideGpt), false));
     }
   }
   closeLook_.next = next_;  // other regions have had theirs, and partitions lie between them

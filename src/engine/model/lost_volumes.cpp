@@ -11,6 +11,7 @@
 #include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/format/remains.h"
+#include "fdisk/gpt_types.h"
 
 static bool overlap(const LostVolume& a, const LostVolume& b) {
   return rangesOverlap(a.first, a.count, b.first, b.count);
@@ -210,9 +211,10 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
              std::ranges::none_of(witnesses, [&](const LostVolume& one) { return bearsOut(disk, one, entry); });
     };
     // Whatever makes a partition's volume writes over the start of an older one: the longer one is newer than its
-    // entry.
+    // entry. But nothing is ever written to a reserved one.
     const auto cutsOff = [&](const GptSlot& entry) {
-      return entry.inUse && entry.first == volume.first && entry.last + 1 < volume.end();
+      const bool isReserved = entry.type == Fdisk::GptType::microsoftReserved && !volume.isChosen;
+      return entry.inUse && !isReserved && entry.first == volume.first && entry.last + 1 < volume.end();
     };
     if (isWhole(volume) && std::ranges::any_of(entries, cutsOff)) return true;
     // Entries that are lost were written over, by what lies there now.
