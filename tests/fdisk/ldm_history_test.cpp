@@ -1903,6 +1903,24 @@ TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldS
   }
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatItsDiskKnowsAsOldWithTheOther) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(2);
+  store(1);  // disk 3 knows the half on disk 2 as old from here on
+  for (const std::uint32_t id : {2, 1}) {
+    keepOnly({id});
+    store(id);
+  }
+  disks.putBack(2);
+  store(1);  // now both are old
+  keepOnly({3});
+  store(3);
+  disks.putBack(1);
+  const LdmDiskGroup group = disks.read();
+  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
   makeGroup(2);
   const Volume volume = make(LdmVolType::Simple, 300, {2});

@@ -602,6 +602,14 @@ static bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own,
   return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
 }
 
+/// Whether disks with different halves of a mirror were used apart, so that the user has to choose one.
+static bool hasOnlyOldHalves(const Records& records, const Vblk& volume) {
+  const std::vector<const Vblk*> halves = records.childrenOf(volume);
+  return halves.size() > 1 && std::ranges::all_of(halves, [](const Vblk* half) {
+           return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
+         });
+}
+
 std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
                                     const std::vector<const Database*>& others) {
   const std::set<std::uint64_t> copied = disksWithoutLastStore(group, own, others);
@@ -647,8 +655,9 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     }
     // A half that was made since then is a copy of a good one, if the group already knew which are old.
     if (!agrees) doubted.merge(newer);
-    // Where the group has none of the good ones, they come back as a volume of their own.
-    if (hasGood) old.merge(doubted);
+    // Where the group has none of the good ones, they come back as a volume of their own. Where there are none at all,
+    // what others still take for good is old, too.
+    if (hasGood || hasOnlyOldHalves(own.records, volume)) old.merge(doubted);
   }
   return old;
 }
