@@ -1903,6 +1903,22 @@ TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldS
   }
 }
 
+TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpWithItsOtherDisk) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(3);
+  store(1);  // the half on disk 3 is old from here on
+  keepOnly({1, 3});
+  giveUpHalf(mirror, 1);
+  keepOnly({2, 3});
+  store(2);
+  disks.putBack(1);
+  store(1);  // takes the disk back, with nothing in the place that it has given up
+}
+
 TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatItsDiskKnowsAsOldWithTheOther) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

@@ -310,6 +310,21 @@ bool isRedundant(const LdmDiskGroup& group, const Vblk& volume) {
   return hasMirrors(type) || hasParity(type);
 }
 
+/// Whether another disk with a part of this half has taken part in the store that gave the half up, or a later one. The
+/// parts are of no use without each other.
+bool wasGivenUpByOthers(const LdmDiskGroup& group, const Database& own, const Vblk& known, const Vblk& half) {
+  const std::uint64_t change = commitIdOf(known);  // the removal of the half, or a later one
+  if (isRedundant(group, known) || change <= own.vmdb.committedLogId.value()) return false;
+  return std::ranges::any_of(own.records.childrenOf(half), [&](const Vblk* piece) {
+    const auto* then = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    const Vblk* now = then ? group.records.findDiskByGuid(then->DiskGuid.text) : nullptr;
+    const LdmDisk* disk = now ? group.findDiskByRid(now->rid) : nullptr;
+    if (!disk || disk->diskGuid == own.privHead.diskGuid.text() || now->as<DiskFields>()->LogId <= change) return false;
+    // One that was put back to an old state still has its part.
+    return !disk->isUsable() || disk->heads.vmdb.committedLogId.value() >= now->as<DiskFields>()->LogId;
+  });
+}
+
 /// One whole plex, or all columns but one of RAID-5.
 bool hasSource(const LdmDiskGroup& group, const Vblk& volume) {
   const LdmVolumeState state = group.GetVolumeState(volume);
@@ -731,7 +746,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const bool isHalf = own.records.childrenOf(volume).size() > 1;
     if (own.records.lacksData(plex) && (isHalf || std::ranges::all_of(here, isRoomKept))) return false;
     if (past.mayBeNewest) return true;
-    if (knownVolume) return wasTheBetterHalf(group, *knownVolume, own.records, plex);
+    if (knownVolume) {
+      return wasTheBetterHalf(group, *knownVolume, own.records, plex) &&
+             !wasGivenUpByOthers(group, own, *knownVolume, plex);
+    }
     // The group has deleted it. Since then, other systems may have used it without what they call old.
     std::vector<const Vblk*> pieces = piecesOf(own.records, volume);
     std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); });
