@@ -1883,6 +1883,26 @@ TEST_F(GroupWithAPast, MixesNoHalfOfAMirrorWithADiskThatWasPutBackToAnOldState) 
   }
 }
 
+TEST_F(GroupWithAPast, TellsThatTheLastHalfOfAMirrorMayBeMixed) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  disks.take(1);
+  store(3);  // the half on disks 1 and 2 is old from here on
+  disks.putBack(1);
+  disks.image(2).forgetWrites();
+  store(3);
+  disks.image(2).cutAfter(0);
+  disks.take(3);
+  giveUpHalf(mirror);
+  const auto state = [&] { return disks.read().findLdmVolumeByRid(mirror.rid)->state; };
+  EXPECT_EQ(state(), LdmVolumeState::FailedRedundancy);
+  reactivate(mirror);  // the user takes it as it is
+  EXPECT_EQ(state(), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});

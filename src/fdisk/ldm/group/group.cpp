@@ -100,10 +100,13 @@ bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
 
 std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
   std::set<const LdmDisk*> used;
+  const LdmVolType type = volumeTypeOf(volume);
+  const bool isRedundant = hasMirrors(type) || hasParity(type);
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
       const LdmDisk* disk = findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID);
-      const bool isOld = records.waitsForData(*subdisk) || isToBeFilled(*subdisk);
+      // A mirror's last half counts, though it waited for a copy of another.
+      const bool isOld = (isRedundant && records.waitsForData(*subdisk)) || isToBeFilled(*subdisk);
       if (disk && !isOld) used.insert(disk);
     }
   }
