@@ -22,6 +22,7 @@ using Partition = std::pair<std::uint64_t, std::uint64_t>;  // first sector and 
 struct Entry {
   std::uint64_t table;
   Partition partition;
+  std::uint8_t type = 0x83;
 };
 
 Mbr::Tables makeTables(const std::vector<Entry>& entries) {
@@ -34,8 +35,8 @@ Mbr::Tables makeTables(const std::vector<Entry>& entries) {
   };
   put(0, 1, 5, {extendedFirst, extendedEnd - extendedFirst}, 0);
   std::uint64_t previous = 0;
-  for (const auto& [table, partition] : entries) {
-    put(table, 0, 0x83, partition, table);
+  for (const auto& [table, partition, type] : entries) {
+    put(table, 0, type, partition, table);
     const std::uint64_t end = partition.first + partition.second;
     if (previous != 0) put(previous, 1, 5, {table, end - table}, extendedFirst);
     previous = table;
@@ -94,6 +95,13 @@ const Case cases[] = {
      {109, 212},
      {78, 230},
      321},
+    {"from the MBR, where one lies in the place of another that was deleted by its type alone",
+     {{0, {10, 50}}, {64, {200, 50}}, {399, {400, 50}}, {65, {67, 50}, 0}, {66, {67, 50}}},
+     {{64, {200, 50}}, {65, {67, 50}, 0}, {66, {67, 50}}, {399, {400, 50}}},
+     {10, 50},
+     {400, 50},
+     {400, 50},
+     399},
 };
 
 }  // namespace
@@ -108,7 +116,7 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
       write(disk, step.sector, step.table);
       const std::vector<Partition> shown = partitionsOn(disk);
       EXPECT_THAT(shown, testing::AnyOf(Contains(c.moved), Contains(c.result))) << step.sector;
-      for (const auto& [table, partition] : c.before) {
+      for (const auto& [table, partition, type] : c.before) {
         const bool stays = partition != c.moved && partition != c.replaced;
         EXPECT_TRUE(!stays || std::ranges::count(shown, partition)) << partition.first << " after " << step.sector;
       }

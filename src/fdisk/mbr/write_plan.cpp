@@ -286,15 +286,15 @@ std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& af
   return plan;
 }
 
-/// Those that no new partition lies on.
+/// Those that no new partition lies on. What was deleted by its type alone may lie anywhere.
 std::vector<Partition> wholeIn(const Tables& tables, const std::vector<Partition>& wanted) {
   std::vector<Partition> whole = partitionsIn(tables, Shown::data);
   std::erase_if(whole, [&](const Partition& old) {
     const std::uint64_t first = std::get<0>(old), end = first + std::get<1>(old);
-    return std::ranges::any_of(wanted, [&](const Partition& partition) {
-      const std::uint64_t start = std::get<0>(partition);
-      return partition != old && start < end && first < start + std::get<1>(partition);
-    });
+    return std::get<2>(old) != 0 && std::ranges::any_of(wanted, [&](const Partition& partition) {
+             const auto [start, count, type] = partition;
+             return type != 0 && partition != old && start < end && first < start + count;
+           });
   });
   return whole;
 }
