@@ -472,9 +472,10 @@ class Weighing {
     return length <= room && room - length <= slack;
   }
 
-  /// Under any table the first partition begins at the same place, so without a length nothing there proves the entry.
-  bool holdsForeignVolume(const GptSlot& entry) const {
-    const bool isAtUsualFirstPlace = entry.first == (1 << 20) / disk_.sectorSize();
+  /// Under any table the first partition begins at the same place, so without a length nothing there proves the entry,
+  /// unless the find's own table had the first one elsewhere.
+  bool holdsForeignVolume(const GptSlot& entry, const FoundPartition& find) const {
+    const bool isAtUsualFirstPlace = entry.first == (1 << 20) / disk_.sectorSize() && find.start >= entry.first;
     return entry.inUse && std::ranges::any_of(notes_.volumes, [&](const Note& note) {
              return note.start == entry.first && (note.length != 0 ? fills(note.length, entry) : !isAtUsualFirstPlace);
            });
@@ -502,6 +503,16 @@ class Weighing {
     return found == entries.end() ? nullptr : &*found;
   }
 
+  /// Whether a partition was formatted where one of the entries has it when the find had long been there.
+  bool isOlderThanVolumeOf(const std::vector<GptSlot>& entries, const FoundPartition& find) const {
+    return find.birth != 0 && std::ranges::any_of(finds_, [&](const FoundPartition* other) {
+             return other->birth > find.birth + resizer::RaidUse::day &&
+                    std::ranges::any_of(entries, [&](const GptSlot& entry) {
+                      return entry.inUse && entry.first == other->start && fills(other->volumeLength, entry);
+                    });
+           });
+  }
+
   /// Where one partition still is as a lost GPT has it, that may be the disk's last table: then the find is older than
   /// what another entry names, or a file there.
   std::vector<SectorRange> lostEntriesUnder(const FoundPartition& find) const {
@@ -509,10 +520,13 @@ class Weighing {
     if (!layout.gpt() || layout.state.origin != TableOrigin::planned) return {};
     const std::vector<GptSlot>& entries = layout.gpt()->table->slots;
     std::vector<SectorRange> extents;
-    const auto isStillThere = [&](const GptSlot& entry) { return isFilledByFind(entry) || holdsForeignVolume(entry); };
+    const auto isStillThere = [&](const GptSlot& entry) {
+      return isFilledByFind(entry) || holdsForeignVolume(entry, find);
+    };
     if (std::ranges::none_of(entries, isStillThere)) return extents;
-    // Nothing is ever written to a reserved partition. The start of any other would be its own if that were newer.
-    const bool isNewer = std::ranges::any_of(entries, [&](const GptSlot& entry) {
+    // Nothing is ever written to a reserved partition. The start of any other would be its own if that were newer,
+    // unless nobody has formatted it yet.
+    const bool isNewer = !isOlderThanVolumeOf(entries, find) && std::ranges::any_of(entries, [&](const GptSlot& entry) {
       return entry.inUse && entry.type != Fdisk::GptType::microsoftReserved && entry.first == find.start &&
              entry.last + 1 < find.volumeEnd();
     });
@@ -520,7 +534,7 @@ class Weighing {
       const SectorRange extent(entry.first, entry.last + 1);
       const auto isItsVolume = [&](const FoundPartition* f) { return f->start == entry.first && f->isCertain(); };
       if (entry.inUse && contradicts(extent, find.start, find.volumeEnd()) &&
-          std::ranges::none_of(finds_, isItsVolume) && (!isNewer || holdsForeignVolume(entry))) {
+          std::ranges::none_of(finds_, isItsVolume) && (!isNewer || holdsForeignVolume(entry, find))) {
         extents.push_back(extent);
       }
     }

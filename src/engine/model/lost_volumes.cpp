@@ -173,7 +173,8 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
     if (volume.standing != LostVolume::certain && endOfLostDynamicRoom(layout, volume.first) != 0) continue;
     // One inside another volume, or without its folders, may be as old as the GPT.
     const bool isInside = std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& other) {
-      return isWhole(other) && other.first < volume.first && other.holds(volume.first);
+      const bool counts = isWhole(other) && (!other.isContested || other.isChosen);
+      return counts && other.first < volume.first && other.holds(volume.first);
     });
     const bool isSound = isWhole(volume) || volume.standing == LostVolume::foreignWithoutEnd;
     // Sector 0 knows of no GPT, so a partition of an MBR outweighs a foreign volume that it overlaps only in part.

@@ -338,13 +338,15 @@ bool hasUnnamedGpt(stddisk& disk) {
 }
 
 /// A signature at the end alone may be that of the last partition. Some kinds of volumes clear the disk's start: they
-/// are older than a GPT that is there, or that sector 0 names.
+/// are older than a GPT that is there, or that sector 0 names. But one that was put over them by mistake may leave them
+/// whole, and was never filled.
 bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
   Medium medium(disk);
+  const std::optional<Gpt> gpt = isUnderGpt ? Gpt::read(medium) : std::nullopt;
   constexpr std::string_view clearDiskStart[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
   const auto signatures = resizer::findSignatures(medium, 0, disk.lastSector() + 1, resizer::LookAt::start);
   return std::ranges::any_of(signatures, [&](const std::string& signature) {
-    const bool isOlder = isUnderGpt && std::ranges::count(clearDiskStart, signature) != 0;
+    const bool isOlder = gpt && std::ranges::count(clearDiskStart, signature) != 0 && isBorneOut(*gpt, medium);
     return !resizer::foreignKindOf(signature).empty() && !isOlder &&
            !(signature == "linux_raid_member" && isRaidGone(medium));
   });
