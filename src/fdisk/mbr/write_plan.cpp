@@ -323,6 +323,47 @@ WritePlan unlinkRenewedTables(Tables& tables, const Tables& after, const std::se
   return plan;
 }
 
+bool isCircle(const Tables& tables) {
+  std::set<std::uint64_t> sectors;
+  return std::ranges::any_of(chainOf(tables),
+                             [&](const ExtendedTable& holder) { return !sectors.insert(holder.sector).second; });
+}
+
+/// First a partition that goes gives its entry to the new one. From then on all that are to stay are shown, the new one
+/// maybe twice.
+WritePlan planThroughOldEntry(const Tables& before, const Tables& after, const std::set<std::uint64_t>& renewed) {
+  const std::vector<Partition> old = partitionsIn(before, Shown::data), wanted = partitionsIn(after, Shown::data);
+  std::vector<Partition> added;
+  std::ranges::set_difference(wanted, old, std::back_inserter(added));
+  if (added.size() != 1) return {};
+  const auto [first, count, type] = added.front();
+  for (ExtendedTable host : chainOf(before)) {
+    const auto entry = std::ranges::find_if(host.table.entries, [&](const MbrEntry& each) {
+      const Partition own(host.sector + each.start.value(), each.count.value(), each.type);
+      return isPartition(each) && !std::ranges::binary_search(wanted, own);
+    });
+    if (entry == host.table.entries.end() || first <= host.sector) continue;
+    entry->type = type;
+    entry->place(first, count, host.sector, {});
+    Tables hosted = before;
+    hosted[host.sector] = host.table;
+    WritePlan start = unlinkRenewedTables(hosted, after, renewed);
+    start.insert(start.begin(), host);
+    for (const Order order : {Order::fromTheEnd, Order::fromTheStart}) {
+      WritePlan plan = start;
+      std::ranges::copy(planDirectly(hosted, after, order), std::back_inserter(plan));
+      Tables now = before;
+      const bool keepsAll = std::ranges::all_of(plan, [&](const ExtendedTable& step) {
+        now[step.sector] = step.table;
+        return !isCircle(now) && !coversTable(now) && !leavesExtended(now) &&
+               std::ranges::includes(partitionsIn(now, Shown::data), wanted);
+      });
+      if (keepsAll) return plan;
+    }
+  }
+  return {};
+}
+
 }  // namespace
 
 MbrEntry extendedEntry(const Tables& tables) {
@@ -403,7 +444,7 @@ WritePlan planWritesInPlace(const Tables& before, const Tables& after, const std
       }
     }
   }
-  return {};
+  return planThroughOldEntry(before, after, renewed);
 }
 
 }  // namespace Fdisk::Mbr
