@@ -63,7 +63,7 @@ struct Case {
   const char* what;
   std::vector<Entry> before, after;
   Partition moved, replaced, result;
-  std::uint64_t renewed;
+  std::set<std::uint64_t> renewed;
 };
 
 const Case cases[] = {
@@ -73,42 +73,49 @@ const Case cases[] = {
      {10, 50},
      {400, 60},
      {400, 50},
-     399},
+     {399}},
     {"from the first table, which takes the next partition",
      {{64, {600, 50}}, {399, {400, 50}}, {65, {66, 50}}},
      {{64, {66, 50}}, {399, {400, 50}}},
      {600, 50},
      {400, 50},
      {400, 50},
-     399},
+     {399}},
     {"over its own old place, with the table from the middle to the end",
      {{64, {312, 175}}, {266, {267, 45}}, {487, {488, 90}}, {65, {66, 147}}},
      {{64, {488, 90}}, {65, {66, 147}}, {266, {267, 184}}},
      {312, 175},
      {267, 45},
      {267, 184},
-     266},
+     {266}},
     {"over its own old place, into the first table",
      {{64, {109, 212}}, {321, {322, 51}}, {65, {66, 43}}, {373, {374, 89}}},
      {{64, {78, 230}}, {321, {322, 51}}, {373, {374, 89}}},
      {66, 43},
      {109, 212},
      {78, 230},
-     321},
+     {321}},
     {"from the MBR, where one lies in the place of another that was deleted by its type alone",
      {{0, {10, 50}}, {64, {200, 50}}, {399, {400, 50}}, {65, {67, 50}, 0}, {66, {67, 50}}},
      {{64, {200, 50}}, {65, {67, 50}, 0}, {66, {67, 50}}, {399, {400, 50}}},
      {10, 50},
      {400, 50},
      {400, 50},
-     399},
+     {399}},
     {"to the neighbour behind it, whose table comes first and takes another partition",
      {{64, {601, 60}}, {500, {501, 100}}, {65, {66, 50}}, {300, {301, 40}}, {700, {701, 30}}},
      {{64, {66, 50}}, {300, {301, 40}}, {500, {601, 55}}, {700, {701, 30}}},
      {501, 100},
      {601, 60},
      {601, 55},
-     500},
+     {500}},
+    {"to where only its own last sector is left for the table",
+     {{64, {400, 50}}, {65, {66, 100}}, {300, {301, 60}}},
+     {{64, {66, 100}}, {300, {301, 60}}, {449, {450, 50}}},
+     {400, 50},
+     {},
+     {450, 50},
+     {}},
 };
 
 }  // namespace
@@ -119,10 +126,13 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
     const Mbr::Tables before = makeTables(c.before), after = makeTables(c.after);
     MemoryDisk disk(extendedEnd);
     for (const auto& [sector, table] : before) write(disk, sector, table);
-    for (const Format::ExtendedTable& step : Mbr::planWritesInPlace(before, after, {c.renewed})) {
+    bool isOverwritten = false;
+    for (const Format::ExtendedTable& step : Mbr::planWritesInPlace(before, after, c.renewed)) {
       write(disk, step.sector, step.table);
       const std::vector<Partition> shown = partitionsOn(disk);
-      EXPECT_THAT(shown, testing::AnyOf(Contains(c.moved), Contains(c.result))) << step.sector;
+      isOverwritten |= step.sector >= c.moved.first && step.sector < c.moved.first + c.moved.second;
+      EXPECT_THAT(shown, testing::AnyOf(Contains(isOverwritten ? c.result : c.moved), Contains(c.result)))
+          << step.sector;
       for (const auto& [table, partition, type] : c.before) {
         const bool stays = partition != c.moved && partition != c.replaced;
         EXPECT_TRUE(!stays || std::ranges::count(shown, partition)) << partition.first << " after " << step.sector;

@@ -355,7 +355,7 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   Medium medium(disk);
   const std::optional<Fdisk::Mbr::Tables> old = readWholeChain(medium);
   const auto isInUse = [&](const MbrTableHolder* table) { return isNew(table) && old->contains(table->first); };
-  if (!old || std::ranges::none_of(tables, isInUse)) return {};
+  if (!old) return {};
 
   Fdisk::Mbr::Tables wanted;
   for (const MbrTableHolder* table : tables) {
@@ -363,7 +363,9 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
     if (readTable(medium, table->first, sector).failed() || !sector.isSigned()) sector = {};
     if (Error error = table->putEntries(sector); error.failed()) return error;
   }
-  const std::optional<Fdisk::Mbr::WritePlan> plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry());
+  // With none in use, one may still lie in the old place of a partition that has moved. That needs no other sector.
+  std::optional<Fdisk::Mbr::WritePlan> plan;
+  if (std::ranges::any_of(tables, isInUse)) plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry());
   const auto replaceInPlace = [&] {
     std::set<std::uint64_t> renewed;
     for (const MbrTableHolder* table : tables) {

@@ -323,6 +323,19 @@ WritePlan unlinkRenewedTables(Tables& tables, const Tables& after, const std::se
   return plan;
 }
 
+/// Whether a new table lies in the old place of a partition that has moved clear of it.
+bool overwritesOldPlace(const Tables& before, const Tables& after) {
+  const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
+  std::vector<Partition> left = wholeIn(before, wanted);
+  std::erase_if(left, [&](const Partition& old) { return std::ranges::binary_search(wanted, old); });
+  return std::ranges::any_of(after, [&](const auto& table) {
+    return !before.contains(table.first) && std::ranges::any_of(left, [&](const Partition& old) {
+      const auto [first, count, type] = old;
+      return type != 0 && table.first >= first && table.first - first < count;
+    });
+  });
+}
+
 bool isCircle(const Tables& tables) {
   std::set<std::uint64_t> sectors;
   return std::ranges::any_of(chainOf(tables),
@@ -420,6 +433,9 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
 
 WritePlan planWritesInPlace(const Tables& before, const Tables& after, const std::set<std::uint64_t>& renewed) {
   if (extendedEntry(before).start.value() != extendedEntry(after).start.value()) return {};
+  if (renewed.empty()) {
+    return overwritesOldPlace(before, after) ? planThroughOldEntry(before, after, renewed) : WritePlan();
+  }
   const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
   Tables unlinked = before;
   const WritePlan unlinking = unlinkRenewedTables(unlinked, after, renewed);
