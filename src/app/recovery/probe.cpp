@@ -4,7 +4,6 @@
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/planning/old_table.h"
-#include "fdisk/gpt_types.h"
 #include "resizer/recognition.h"
 #include "texts/left_out.h"
 
@@ -110,33 +109,12 @@ std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& par
 FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const PartitionParameters& volume) {
   FoundPartition found;
   found.disk = disk.getNumber();
-  found.start = volume.start;
+  found.start = partition.first;
   found.length = found.volumeLength = std::max(volume.fileSystemSize, volume.bootSectorSize);
   found.details = describe(disk, volume, found.length);
   found.primary = true;
   found.state = FoundPartition::conflicting;
   found.doubt = FoundPartition::Doubt::overlapsPartition;
-  found.liesIn = nameWhatLiesIn(disk, partition.first, found.volumeEnd());
+  found.liesIn = nameWhatLiesIn(disk, found.start, found.volumeEnd());
   return found;
-}
-
-std::optional<FoundPartition> findUnderReserved(stddisk& disk, const holder& partition) {
-  const Common::Guid* type = partition.getGptTypeGuid();
-  if (!type || *type != Fdisk::GptType::microsoftReserved) return std::nullopt;
-  const std::uint64_t end = partition.first + partition.count;
-  for (const std::uint64_t start : {std::uint64_t{63}, std::uint64_t{1 << 20} / disk.sectorSize()}) {
-    if (start < partition.first || start >= end) continue;
-    PartitionParameters volume;
-    initDiskExtent(volume, &disk, start, disk.lastSector() + 1 - start);
-    volume.candidates = resizer::allTypes;
-    if (resizer::ProbePartition(volume).failed() || volume.type == resizer::FSType::none) continue;
-    const std::uint64_t volumeEnd = start + std::max(volume.fileSystemSize, volume.bootSectorSize);
-    // One that lies under others, too, is what the disk held before them.
-    bool isOlder = false;
-    for (const holder* item = disk.holders.head; item; item = item->link.next)
-      isOlder |= item->isPartition() && item->first >= end && item->first < volumeEnd;
-    if (volumeEnd > end && !isOlder && !resizer::HasLostItsFolders(volume))
-      return makeOverlongFind(disk, partition, volume);
-  }
-  return std::nullopt;
 }

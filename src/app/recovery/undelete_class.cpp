@@ -272,7 +272,6 @@ void undelete_class::lookIntoPartitions(std::uint64_t reach) {
       return find.disk == disk.getNumber() && find.start == item->first;
     };
     if (!item->isPartition() || std::ranges::any_of(finds, isHere)) continue;
-    if (const std::optional<FoundPartition> hidden = findUnderReserved(disk, *item)) add(disk, *hidden);
     const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item);
     // Beside one that fits, any other signature is what formatting has left of a longer one.
     if (volume && volume->fileSystemSize <= item->count + slack) continue;
