@@ -4,6 +4,7 @@
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/planning/old_table.h"
+#include "fdisk/gpt_types.h"
 #include "resizer/recognition.h"
 #include "texts/left_out.h"
 
@@ -98,23 +99,56 @@ std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& regi
   return makeFoundPartition(disk, region, volume);
 }
 
-std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& partition) {
+static std::optional<PartitionParameters> readVolumeAt(stddisk& disk, std::uint64_t start) {
   PartitionParameters volume;
-  initDiskExtent(volume, &disk, partition.first, disk.lastSector() + 1 - partition.first);
+  initDiskExtent(volume, &disk, start, disk.lastSector() + 1 - start);
   volume.candidates = resizer::allTypes;
   const bool isVolume = resizer::ProbePartition(volume).ok() && volume.type != resizer::FSType::none;
   return isVolume && !resizer::HasLostItsFolders(volume) ? std::optional(volume) : std::nullopt;
 }
 
+std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& partition) {
+  return readVolumeAt(disk, partition.first);
+}
+
 FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const PartitionParameters& volume) {
   FoundPartition found;
   found.disk = disk.getNumber();
-  found.start = partition.first;
+  found.start = volume.start;
   found.length = found.volumeLength = std::max(volume.fileSystemSize, volume.bootSectorSize);
   found.details = describe(disk, volume, found.length);
   found.primary = true;
   found.state = FoundPartition::conflicting;
   found.doubt = FoundPartition::Doubt::overlapsPartition;
-  found.liesIn = nameWhatLiesIn(disk, found.start, found.volumeEnd());
+  found.liesIn = nameWhatLiesIn(disk, partition.first, found.volumeEnd());
   return found;
+}
+
+/// Whether a partition was formatted right behind the reserved one since, be it in the table or lost.
+static bool hasSuccessorBehind(stddisk& disk, std::uint64_t end, const PartitionParameters& volume) {
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize();
+  const std::uint64_t birth = resizer::FindBirth(volume).value_or(0);
+  const std::uint64_t places[] = {end, (end + mebibyte - 1) / mebibyte * mebibyte};
+  return std::ranges::any_of(places, [&](std::uint64_t start) {
+    const auto next = start <= disk.lastSector() ? readVolumeAt(disk, start) : std::nullopt;
+    return next && resizer::FindBirth(*next).value_or(birth) >= birth;
+  });
+}
+
+std::optional<FoundPartition> findUnderReserved(stddisk& disk, const holder& partition) {
+  const Common::Guid* type = partition.getGptTypeGuid();
+  if (!type || *type != Fdisk::GptType::microsoftReserved) return std::nullopt;
+  const std::uint64_t end = partition.first + partition.count;
+  for (const std::uint64_t start : {std::uint64_t{63}, std::uint64_t{1 << 20} / disk.sectorSize()}) {
+    if (start <= partition.first || start >= end) continue;  // what begins with it is found like under any other
+    const std::optional<PartitionParameters> volume = readVolumeAt(disk, start);
+    if (!volume || volume->type == resizer::FSType::linuxSwap) continue;  // nobody misses a swap area
+    const std::uint64_t volumeEnd = start + std::max(volume->fileSystemSize, volume->bootSectorSize);
+    // One that lies under others, too, is what the disk held before them.
+    bool isOlder = hasSuccessorBehind(disk, end, *volume);
+    for (const holder* item = disk.holders.head; item; item = item->link.next)
+      isOlder |= item->isPartition() && item->first >= end && item->first < volumeEnd;
+    if (volumeEnd > end && !isOlder) return makeOverlongFind(disk, partition, *volume);
+  }
+  return std::nullopt;
 }

@@ -27,3 +27,5 @@ std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& regi
 std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& partition);
 /// Of a longer one: somebody made the entry anew, and what lies behind it is still part of the volume.
 FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const PartitionParameters& volume);
+/// Windows puts a reserved partition into each new GPT, also where the first partition of the lost table began.
+std::optional<FoundPartition> findUnderReserved(stddisk& disk, const holder& partition);

@@ -4,6 +4,9 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <thread>
+
 #include "app/recovery/doubts.h"
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
@@ -215,6 +218,9 @@ const Step cutGpt = [](DiskImage& disk) {
   std::optional<Fdisk::Format::Gpt> gpt = Fdisk::Format::Gpt::read(disk);
   ASSERT_TRUE(gpt && gpt->useWholeDisk(disk) && gpt->write(disk).ok());
 };
+/// All that Windows puts into a new GPT.
+const Step reservedAtStart =
+    table("label: gpt\\nfirst-lba: 34\\nstart=34,size=32734,type=E3C9E316-0B5C-4DB8-817D-F92DF00215AE");
 const Step oldGpt = table("label: gpt\\n1M,20M\\n50M,20M\\n150M,20M");
 
 /// Many boards read their loader from the 16th sector, and don't care what sector 0 says.
@@ -499,6 +505,27 @@ const Case cases[] = {
      "dos 1:1+40",
      Sectors{},
      false},
+    {"AReservedPartitionOfAMistakenGptOverTheStartOfALostOne",
+     {at(1, 99, ntfs), at(100, 60, ntfs), at(40, 10, fat16), reservedAtStart},
+     "1+99(over 1) 40+10(in find) 100+60",
+     "gpt 1:0+16 2:100+60",
+     std::nullopt},
+    {"AReservedPartitionOverWhatTheDiskHeldBeforeTheLostOnes",
+     {at(1, 199, ntfs), at(16, 34, fat32), at(50, 140, ntfs), reservedAtStart},
+     "16+34 50+140",
+     "gpt 1:0+16 2:16+34 3:50+140",
+     std::nullopt},
+    {"AReservedPartitionOverASwapAreaWithAFileBehindIt",
+     {at(1, 99, swap), volume(17 * MiB + 40, 10 * MiB, fat16), reservedAtStart},
+     "17+10(unusual)",
+     "gpt 1:0+16",
+     Sectors{},
+     false},
+    {"AReservedPartitionThatBeginsWithALostOne",
+     {at(1, 99, ntfs), at(100, 60, ntfs), table("label: gpt\\n1M,16M,E3C9E316-0B5C-4DB8-817D-F92DF00215AE")},
+     "1+99(over 1) 100+60",
+     "gpt 1:1+16 2:100+60",
+     std::nullopt},
     {"AnEmptyPartitionOverTheHeadOfALongerExt4",
      {at(1, 199, ext4), table("label: dos\\n1M,60M"), at(61, 20, ext4), at(131, 20, ext4)},
      "1+199(over 1) 61+20 131+20",
@@ -1599,6 +1626,25 @@ TEST(RestoredTypes, Fat32OfTodayIsAddressedBySectors) {
   ASSERT_TRUE(queueChosenPartitions(search.finds));
   EXPECT_EQ(search.finds.at(0).details->type, 0x0C);
   EXPECT_EQ(search.finds.at(1).details->type, 0x0B);
+}
+
+TEST(ReservedPartitions, ShowWhatLiesUnderThemOnceWhenTheSearchIsStoppedAndContinued) {
+  DiskImage disk(diskSectors);
+  build(disk, {at(1, 99, ext4), reservedAtStart});
+  for (int i = 0; i < 30; ++i) {
+    SearchedDisk search(disk.path(), undelete_class::quick, 0);
+    std::thread user([&] {
+      std::this_thread::sleep_for(std::chrono::microseconds(100 * i));
+      search.requestStop();
+    });
+    while (search.searchStep()) {
+    }
+    user.join();
+    search.continueSearch();
+    while (search.searchStep()) {
+    }
+    ASSERT_EQ(describe(search), "1+99(over 1)");
+  }
 }
 
 }  // namespace
