@@ -453,7 +453,8 @@ class Weighing {
   bool liesLikePartition(const FoundPartition& find) const {
     constexpr std::uint64_t sectorsBehindMebibyte = 7;  // on some old disks
     const auto isSame = [&](const FoundPartition* other) { return other != &find && find.isSameVolume(*other); };
-    return (isUsualStart(find.start, disk_.sectorSize()) && !isLoneSwapArea(find)) || findAround(find.start, isSound) ||
+    const auto isHost = [](const FoundPartition& f) { return isSound(f) && f.doubt != Doubt::overlapsPartition; };
+    return (isUsualStart(find.start, disk_.sectorSize()) && !isLoneSwapArea(find)) || findAround(find.start, isHost) ||
            isUsualStart(find.start - sectorsBehindMebibyte, disk_.sectorSize()) || find.oldTable != 0 ||
            hasNeighbourInFront(find) || std::ranges::any_of(finds_, isSame) ||
            notes_.hybridPartitions.contains(find.start) ||
