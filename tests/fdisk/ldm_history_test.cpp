@@ -78,6 +78,12 @@ class GroupWithAPast : public testing::Test {
   }
   /// Whatever changes, the group is stored.
   void store(std::uint32_t id) { make(LdmVolType::Simple, 100, {id}, true); }
+  /// A mirror that the disk should get a half of, but the store doesn't reach it any more.
+  void storeWhileUnplugging(std::uint32_t id) {
+    const std::size_t before = disks.image(id).writes().size();
+    make(LdmVolType::Mirrored, 100, {1, id}, true);
+    disks.image(id).cutAfter(before);
+  }
   void reactivate(const Volume& volume) {
     LdmDiskGroup group = disks.read();
     ASSERT_EQ(ReactivateVolume(group, volume.rid).code(), 0u);
@@ -99,6 +105,26 @@ class GroupWithAPast : public testing::Test {
   }
   RecordGuid guidOf(const Volume& volume) const { return disks.read().findLdmVolumeByRid(volume.rid)->guid; }
 
+  /// 0 where the group doesn't know the volume.
+  std::uint32_t firstDiskOf(const RecordGuid& volume) const {
+    const LdmDiskGroup group = disks.read();
+    const Vblk* record = group.findVolumeByGuid(volume);
+    return record ? group.GetVolumeLayout(*record).front().diskId : 0;
+  }
+  LdmVolumeState stateOf(const Volume& volume) const { return disks.read().findLdmVolumeByRid(volume.rid)->state; }
+
+  void addHalf(const Volume& mirror, std::uint32_t id) {
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(id)->diskRid, mirror.size}}).code(), 0u);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  }
+  /// In a group of three disks: one half lies on the first two, the other on the third.
+  Volume makeUnevenMirror() {
+    makeGroup(3);
+    const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
+    addHalf(mirror, 3);
+    return mirror;
+  }
   /// Takes from a mirror its half on that disk; 0: on the missing one.
   void giveUpHalf(const Volume& mirror, std::uint32_t id = 0) {
     LdmDiskGroup group = disks.read();
@@ -361,11 +387,8 @@ TEST_P(HalfOutdatedMirror, StillHasItsOldDataWhenTheNewIsLost) {
   giveUpHalf(mirror);
   EXPECT_TRUE(isThere(mirror));
 
-  group = disks.read();
-  EXPECT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
-  EXPECT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  reactivate(mirror);
+  addHalf(mirror, 3);
   disks.take(2);
   EXPECT_TRUE(isThere(mirror));
 }
@@ -383,8 +406,7 @@ TEST_P(HalfOutdatedMirror, DoesntTrustAHalfWhoseCopyWasCut) {
   ASSERT_NE(copied, writes.end());
   disks.image(2).cutAfter(static_cast<std::size_t>(copied - writes.begin()) + 1);
   for (const std::uint32_t id : {1, 3}) disks.take(id);
-  group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
 }
 
 TEST_P(HalfOutdatedMirror, DoesntTakeTheOldHalfForNewWhereTheOtherDiskHasADamagedDatabase) {
@@ -392,8 +414,7 @@ TEST_P(HalfOutdatedMirror, DoesntTakeTheOldHalfForNewWhereTheOtherDiskHasADamage
   for (std::uint64_t i = 0; i < 5; ++i) {
     disks.image(1).setSector(group.findDiskById(1)->heads.vblkAreaStart + i, std::vector<std::byte>(sectorSize));
   }
-  group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
 }
 
 INSTANTIATE_TEST_SUITE_P(Halves, HalfOutdatedMirror, testing::Bool());
@@ -638,9 +659,7 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) 
 TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
   makeGroup(3);
   const Volume volume = make(LdmVolType::Spanned, 300, {1, 3});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(volume, 2);
   disks.take(2);
   make(LdmVolType::Simple, 100, {1});  // the half on disk 2 is old from here on
   disks.putBack(2);
@@ -678,9 +697,7 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
   disks.putBack(2);
 
   missAChange();
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, added.rid, {{group.findDiskById(2)->diskRid, added.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(added, 2);
   for (const std::uint32_t lost : {1, 2}) {
     disks.take(lost);
     EXPECT_TRUE(isThere(added)) << "without disk " << lost;
@@ -773,7 +790,7 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhenTheOlderComes
   makeGroup(3);
   disks.take(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
-  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  const RecordGuid guid = guidOf(mirror);
   disks.take(1);
   make(LdmVolType::Simple, 100, {2});
   disks.putBack(1);
@@ -785,17 +802,14 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhenTheOlderComes
     disks.putBack(id);
     make(LdmVolType::Simple, 100, {id}, true);
   }
-  const LdmDiskGroup group = disks.read();
-  const Vblk* known = group.findVolumeByGuid(guid);
-  ASSERT_TRUE(known);
-  EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
+  EXPECT_EQ(firstDiskOf(guid), 2u);
 }
 
 TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhereAThirdDiskKnowsIt) {
   makeGroup(4);
   disks.take(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
-  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  const RecordGuid guid = guidOf(mirror);
   disks.take(1);
   make(LdmVolType::Simple, 100, {4});  // from here on the half on disk 1 is old
   for (const std::uint32_t id : {2, 4}) disks.take(id);
@@ -805,17 +819,14 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForItsNewerHalfWhereAThirdDiskKn
   make(LdmVolType::Simple, 100, {1}, true);
   disks.putBack(2);
   make(LdmVolType::Simple, 100, {2}, true);
-  const LdmDiskGroup group = disks.read();
-  const Vblk* known = group.findVolumeByGuid(guid);
-  ASSERT_TRUE(known);
-  EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
+  EXPECT_EQ(firstDiskOf(guid), 2u);
 }
 
 TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForTheHalfThatHasBeenUsedSince) {
   makeGroup(4);
   for (const std::uint32_t id : {3, 4}) disks.take(id);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
-  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  const RecordGuid guid = guidOf(mirror);
   for (const std::uint32_t id : {1, 2}) disks.take(id);
   disks.putBack(3);
   for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
@@ -826,10 +837,7 @@ TEST_F(GroupWithAPast, KeepsTheIdentityOfAMirrorForTheHalfThatHasBeenUsedSince) 
   for (int i = 0; i < 6; ++i) make(LdmVolType::Simple, 100, {4});
   for (const std::uint32_t id : {1, 2}) disks.putBack(id);
   for (const std::uint32_t id : {1, 2}) make(LdmVolType::Simple, 100, {id}, true);
-  const LdmDiskGroup group = disks.read();
-  const Vblk* known = group.findVolumeByGuid(guid);
-  ASSERT_TRUE(known);
-  EXPECT_EQ(group.GetVolumeLayout(*known).front().diskId, 2u);
+  EXPECT_EQ(firstDiskOf(guid), 2u);
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere) {
@@ -845,7 +853,7 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere
     SCOPED_TRACE(size);
     for (const auto& image : disks.images()) image->forgetWrites();
     CoreBench core({&disks.image(1), &disks.image(2)});
-    const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(volume.rid)->GUID;
+    const RecordGuid guid = guidOf(volume);
     const auto shown = std::ranges::find_if(core.head(), [&](const auto& entry) {
       const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
       return location && location->volumeGuid == guid;
@@ -919,8 +927,7 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatWasGivenUpElsewhereForAnOldOne) {
   make(LdmVolType::Simple, 100, {2});
   EXPECT_TRUE(isThere(mirror));
   disks.putBack(3);
-  const LdmDiskGroup group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
 }
 
 TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorWhoseOtherOneHasGrownElsewhere) {
@@ -1157,8 +1164,7 @@ TEST_F(GroupWithAPast, ReadsRaid5WhoseDisksWereUsedOneByOneElsewhere) {
   }
   for (const std::uint32_t id : {1, 3}) disks.putBack(id);
   EXPECT_TRUE(isThere(volume));
-  const LdmDiskGroup group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::FailedRedundancy);
+  EXPECT_EQ(stateOf(volume), LdmVolumeState::FailedRedundancy);
 }
 
 TEST_F(GroupWithAPast, ReadsNoOldColumnThatCameBackBeforeThoseWhoKnowIt) {
@@ -1475,9 +1481,7 @@ TEST_F(GroupWithAPast, KeepsThePartOfAVolumeWhoseOtherDisksWereRestoredFromABack
     keepOnly({1, 3, 4});
     store(1);
     disks.putBack(2);
-    const std::size_t before = disks.image(2).writes().size();
-    make(LdmVolType::Mirrored, 100, {1, 2}, true);
-    disks.image(2).cutAfter(before);  // it was unplugged before the store reached it
+    storeWhileUnplugging(2);
     store(2);
     EXPECT_THAT(disks.ldmtool("scan"), testing::HasSubstr(disks.read().dgGuid)) << "others refuse the group";
     keepOnly({5});
@@ -1496,9 +1500,7 @@ TEST_F(GroupWithAPast, LeavesTheIdentityOfAMirrorToItsWholeHalfWhenAPartOfTheOth
   makeGroup(3);
   disks.image(1).forgetWrites();
   const Volume mirror = make(LdmVolType::Spanned, 600, {1, 2});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(mirror, 3);
   const RecordGuid guid = guidOf(mirror);
   disks.image(1).cutAfter(0);
   keepOnly({1});
@@ -1528,9 +1530,7 @@ TEST_F(GroupWithAPast, PutsNothingOverWhatAVolumeGotTogetherWithADiskThatWasRest
   keepOnly({1});
   store(1);
   disks.putBack(2);
-  const std::size_t before = disks.image(2).writes().size();
-  make(LdmVolType::Mirrored, 100, {1, 2}, true);
-  disks.image(2).cutAfter(before);  // it was unplugged before the store reached it
+  storeWhileUnplugging(2);
   store(2);
   group = disks.read();
   make(LdmVolType::Simple, totalFreeSpace(group.GetLdmFreeSpaces(*group.findDiskById(2))), {2});
@@ -1620,9 +1620,7 @@ TEST_F(GroupWithAPast, KeepsNoHalfOfAMirrorThatAnOlderCopyOfItsDiskNeverHad) {
   EXPECT_EQ(RemoveMirror(group, mirror.rid, half).code(), Fdisk::ErrorCode::ldmVolumeFailed);
 
   disks.putBack(1);
-  group = disks.read();
-  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  reactivate(mirror);
   disks.take(1);
   giveUpHalf(mirror);
   EXPECT_TRUE(isThere(mirror));
@@ -1815,11 +1813,7 @@ TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
 }
 
 TEST_F(GroupWithAPast, ReadsAHalfOfAMirrorWhoseDisksComeBackOneByOne) {
-  makeGroup(3);
-  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const Volume mirror = makeUnevenMirror();
   disks.take(3);
   store(1);  // the half on disk 3 is old from here on
   keepOnly({3});
@@ -1855,14 +1849,10 @@ TEST_F(GroupWithAPast, PutsNothingOverAHalfThatBecameAVolumeWhereAnotherDiskStil
 }
 
 TEST_F(GroupWithAPast, MixesNoHalfOfAMirrorWithADiskThatWasPutBackToAnOldState) {
-  makeGroup(3);
-  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const Volume mirror = makeUnevenMirror();
   disks.image(1).forgetWrites();
   store(3);
-  group = disks.read();
+  LdmDiskGroup group = disks.read();
   const std::vector<std::byte> newer(mirror.size * sectorSize, std::byte{7});
   VolumeOfGroup(group, *group.records.findRecordByRid(mirror.rid), disks.sectors()).write(0, newer);
   keepOnly({3});
@@ -1884,11 +1874,7 @@ TEST_F(GroupWithAPast, MixesNoHalfOfAMirrorWithADiskThatWasPutBackToAnOldState) 
 }
 
 TEST_F(GroupWithAPast, TellsThatTheLastHalfOfAMirrorMayBeMixed) {
-  makeGroup(3);
-  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const Volume mirror = makeUnevenMirror();
   disks.take(1);
   store(3);  // the half on disks 1 and 2 is old from here on
   disks.putBack(1);
@@ -1897,18 +1883,13 @@ TEST_F(GroupWithAPast, TellsThatTheLastHalfOfAMirrorMayBeMixed) {
   disks.image(2).cutAfter(0);
   disks.take(3);
   giveUpHalf(mirror);
-  const auto state = [&] { return disks.read().findLdmVolumeByRid(mirror.rid)->state; };
-  EXPECT_EQ(state(), LdmVolumeState::FailedRedundancy);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
   reactivate(mirror);  // the user takes it as it is
-  EXPECT_EQ(state(), LdmVolumeState::Healthy);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
 }
 
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
-  makeGroup(3);
-  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const Volume mirror = makeUnevenMirror();
   keepOnly({1, 2});
   giveUpHalf(mirror);
   disks.image(1).forgetWrites();
@@ -1917,18 +1898,14 @@ TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldS
   keepOnly({3});
   giveUpHalf(mirror);
   keepOnly({1, 2, 3});
-  group = disks.read();
+  LdmDiskGroup group = disks.read();
   for (const std::uint32_t id : {1, 2}) {
     EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(id)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
   }
 }
 
 TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpWithItsOtherDisk) {
-  makeGroup(3);
-  const Volume mirror = make(LdmVolType::Spanned, 400, {1, 2});
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  const Volume mirror = makeUnevenMirror();
   disks.take(3);
   store(1);  // the half on disk 3 is old from here on
   keepOnly({1, 3});
@@ -1953,8 +1930,7 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatItsDiskKnowsAsOldWithTheOther) {
   keepOnly({3});
   store(3);
   disks.putBack(1);
-  const LdmDiskGroup group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Failed);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
 }
 
 TEST_F(GroupWithAPast, TakesADiskBackThatWasCutWhileItsVolumeGotAMirror) {
@@ -1982,10 +1958,7 @@ TEST_F(GroupWithAPast, TakesDisksBackOfWhichACutLeavesOneBehind) {
     std::uint64_t rid = 0;
     return CreateVolume(group, {.size = 100, .space = {{group.findDiskById(1)->diskRid}}}, rid);
   };
-  cutEverywhere(create, [&] {
-    const LdmDiskGroup group = disks.read();
-    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), LdmVolumeState::Healthy);
-  });
+  cutEverywhere(create, [&] { EXPECT_EQ(stateOf(volume), LdmVolumeState::Healthy); });
 }
 
 TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
@@ -1999,8 +1972,7 @@ TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
     for (const std::uint32_t id : {1, 2}) disks.take(id);
     make(LdmVolType::Simple, 100, {3});
     for (const std::uint32_t id : {1, 2}) disks.putBack(id);
-    const LdmDiskGroup group = disks.read();
-    EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
   });
 }
 
@@ -2085,32 +2057,23 @@ TEST_F(GroupWithAPast, MirrorsAVolumeAnewWhoseOtherHalfWasUsedApart) {
   disks.take(2);
   for (const std::uint32_t id : {1, 3}) disks.putBack(id);
   giveUpHalf(mirror);
-  LdmDiskGroup group = disks.read();  // the new half gets the numbers of the old one
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(mirror, 3);  // it gets the numbers of the old one
   disks.putBack(2);
-  group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
 }
 
 TEST_F(GroupWithAPast, WritesNoVolumeWhoseDiskWouldStillCountAnotherHalf) {
   makeGroup(3);
   const Volume volume = make(LdmVolType::Simple, 300, {1});
-  const auto state = [&] {
-    const LdmDiskGroup group = disks.read();
-    return group.GetVolumeState(*group.records.findRecordByRid(volume.rid));
-  };
   disks.take(3);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(volume, 2);
   for (const std::uint32_t id : {1, 2}) disks.take(id);
   disks.putBack(3);
   for (int i = 0; i < 3; ++i) make(LdmVolType::Simple, 100, {3});
   disks.putBack(1);
-  EXPECT_EQ(state(), LdmVolumeState::FailedRedundancy);
+  EXPECT_EQ(stateOf(volume), LdmVolumeState::FailedRedundancy);
   make(LdmVolType::Simple, 100, {1}, true);
-  EXPECT_EQ(state(), LdmVolumeState::Healthy);
+  EXPECT_EQ(stateOf(volume), LdmVolumeState::Healthy);
   EXPECT_TRUE(isThere(volume));
 }
 
@@ -2124,9 +2087,7 @@ class MirrorKnownAsASimpleVolume : public GroupWithAPast {
     other = make(LdmVolType::Simple, 100, {2});
     guid = guidOf(volume);
     disks.take(3);
-    LdmDiskGroup group = disks.read();
-    ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
-    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    addHalf(volume, 2);
     meanwhile();
     keepOnly({2});
     store(2);  // the half on disk 1 is old from here on
@@ -2135,7 +2096,7 @@ class MirrorKnownAsASimpleVolume : public GroupWithAPast {
     for (int i = 0; i < 4; ++i) store(3);
     keepOnly({1, 2, 3});
     store(3);
-    group = disks.read();
+    LdmDiskGroup group = disks.read();
     EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(guid)), LdmVolumeState::Failed);
   }
 
@@ -2177,9 +2138,7 @@ TEST_F(GroupWithAPast, ReadsTheHalfThatTheGroupKnowsUnlessItsDiskKnowsItAsOld) {
     makeGroup(3);
     const Volume volume = make(LdmVolType::Simple, 300, {1}), other = make(LdmVolType::Simple, 100, {1});
     keepOnly({1, 2});
-    LdmDiskGroup group = disks.read();
-    ASSERT_EQ(AddMirror(group, volume.rid, {{group.findDiskById(2)->diskRid, volume.size}}).code(), 0u);
-    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    addHalf(volume, 2);
     remove(other.rid);
     store(1);  // in its place, which keeps the disk out
     if (isOld) {
@@ -2191,9 +2150,7 @@ TEST_F(GroupWithAPast, ReadsTheHalfThatTheGroupKnowsUnlessItsDiskKnowsItAsOld) {
     keepOnly({3});
     for (int i = 0; i < 4; ++i) store(3);
     keepOnly({1, 2, 3});
-    group = disks.read();
-    const LdmVolumeState state = group.GetVolumeState(*group.records.findRecordByRid(volume.rid));
-    EXPECT_EQ(state == LdmVolumeState::Failed, isOld);
+    EXPECT_EQ(stateOf(volume) == LdmVolumeState::Failed, isOld);
   }
 }
 
@@ -2235,9 +2192,7 @@ TEST_F(GroupWithAPast, MirrorsTheHalfThatWasUsedApartAndNotTheOldOne) {
     }
   }
   for (const std::uint32_t id : {1, 2}) disks.putBack(id);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(mirror, 3);
   const auto first = [&] {
     const LdmDiskGroup seen = disks.read();
     return VolumeOfGroup(seen, *seen.records.findRecordByRid(mirror.rid), disks.sectors()).read(0, 1);
@@ -2256,12 +2211,9 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughAnotherDiskKnowsItAsOld) 
   make(LdmVolType::Simple, 100, {3});
   disks.take(3);
   for (const std::uint32_t id : {1, 2}) disks.putBack(id);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  reactivate(mirror);
   disks.putBack(3);
-  group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
 }
 
 TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAThirdOneKnowsItAsOld) {
@@ -2270,18 +2222,13 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAThirdOneKnowsIt
   disks.take(1);
   make(LdmVolType::Simple, 100, {4});
   disks.take(4);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(mirror, 3);
   for (const std::uint32_t id : {2, 3}) disks.take(id);
   for (const std::uint32_t id : {1, 4}) disks.putBack(id);
   make(LdmVolType::Simple, 100, {4});
   for (const std::uint32_t id : {2, 3}) disks.putBack(id);
-  group = disks.read();
-  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+  reactivate(mirror);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
 }
 
 TEST_F(GroupWithAPast, TrustsAColumnThatWasMadeAnewThoughADiskThatStaysOutKnowsItAsOld) {
@@ -2296,9 +2243,7 @@ TEST_F(GroupWithAPast, TrustsAColumnThatWasMadeAnewThoughADiskThatStaysOutKnowsI
   for (const std::uint32_t id : {1, 3}) disks.putBack(id);
   make(LdmVolType::Simple, 100, {1});
   for (const std::uint32_t id : {2, 4, 5}) disks.putBack(id);
-  group = disks.read();
-  ASSERT_EQ(ReactivateVolume(group, volume.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  reactivate(volume);
   disks.take(2);
   EXPECT_TRUE(isThere(volume));
 }
@@ -2316,11 +2261,8 @@ TEST_F(GroupWithAPast, TrustsAHalfThatWasMadeAnewThoughADiskWithAVolumeOfItsOwnK
   disks.putBack(2);
   make(LdmVolType::Simple, 100, {2});
   for (const std::uint32_t id : {1, 3, 4}) disks.putBack(id);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+  reactivate(mirror);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
   store(1);
   EXPECT_EQ(std::ranges::count(disks.read().volumes(), own.size, &LdmVolume::size), 1);
 }
@@ -2417,9 +2359,7 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfThatWasMadeAnewSinceItsDiskWasSaved) {
   disks.image(2).forgetWrites();
   store(1);
   giveUpHalf(mirror, 2);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(2)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(mirror, 2);
   writeHalf(mirror, 1);
   disks.image(2).cutAfter(0);
   keepOnly({2, 3});
@@ -2439,11 +2379,8 @@ TEST_F(GroupWithAPast, MakesAHalfAnewThatOnlyADiskFromAnotherTimeCallsOld) {
   disks.putBack(1);
   make(LdmVolType::Simple, 100, {1});
   disks.putBack(3);
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(ReactivateVolume(group, mirror.rid).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  group = disks.read();
-  EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(mirror.rid)), LdmVolumeState::Healthy);
+  reactivate(mirror);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
 }
 
 TEST_F(GroupWithAPast, ChangesHundredsOfMirrorsAtOnce) {
@@ -2674,16 +2611,14 @@ class MirrorThatWasUsedApart : public GroupWithAPast {
 };
 
 TEST_F(MirrorThatWasUsedApart, GetsAnotherHalf) {
-  LdmDiskGroup group = disks.read();
-  ASSERT_EQ(AddMirror(group, mirror.rid, {{group.findDiskById(3)->diskRid, mirror.size}}).code(), 0u);
-  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  addHalf(mirror, 3);
   for (const std::uint32_t id : {1, 2}) disks.take(id);
   EXPECT_TRUE(isThere(mirror));
 }
 
 TEST_F(MirrorThatWasUsedApart, TellsItsDisksThatOneHalfIsGivenUp) {
   CoreBench core({&disks.image(1), &disks.image(2), &disks.image(3)});
-  const RecordGuid guid = disks.read().records.fieldsOf<VolumeFields>(mirror.rid)->GUID;
+  const RecordGuid guid = guidOf(mirror);
   Fdisk::Parameters parameters = core.request();
   parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, portionsOf(core, guid).at(0)->id()).id());
   parameters.set(Fdisk::Keys::removeMirror, true);
