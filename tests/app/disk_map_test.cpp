@@ -94,6 +94,10 @@ TEST_F(DiskMapTest, NamesEverythingAndLetsFreeAreasBeChosen) {
   EXPECT_THAT(chosen(), ElementsAre(34, 102400));
   EXPECT_TRUE(map->accessibleItem(4).selected);
   EXPECT_FALSE(map->accessibleItem(1).selectable);
+
+  browser->setClickSet(FXQBrowser::checks);
+  key(Qt::Key_Space);
+  EXPECT_EQ(browser->getSet(FXQBrowser::checks).size(), 1u);
 }
 
 TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {

@@ -186,7 +186,9 @@ long FXQLuGraphView::onKeyPress(FXObject* sender, FXSelector selector, void* dat
   if (!isEnabled()) return 0;
   const auto& event = *static_cast<const FXEvent*>(data);
   if (!isDisplayOnly() && event.code == KEY_space && !(event.state & (CONTROLMASK | ALTMASK))) {
-    if (getCursor()) chooseItem(currentItem(), FXQBrowser::bySpaceBar, event.state);
+    const auto browser = getBrowser();  // whoever hears of the choice may end the view
+    const auto item = FXQBrowserItemPtr::share(currentItem());
+    if (item) browser->clickItem(item.get(), FXQBrowser::bySpaceBar, event.state, true);
     return 1;
   }
   return (!isDisplayOnly() && moveCursor(event.code, event.state)) || scrollByKey(event.code);

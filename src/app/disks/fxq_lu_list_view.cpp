@@ -80,7 +80,7 @@ std::unique_ptr<FXQIconGroup> FXQLuListView::createSubgroup(std::uint32_t key, F
                                                             const FXQBrowserItem& first) {
   if (key == onlyGroup || usesSingleGroup()) return FXQIconList::createSubgroup(key, parentGroup, first);
   auto group = std::make_unique<FXQLuDiskGroup>(key, first.getParent(), parentGroup);
-  if (getOptions() & ICONLIST_GROUP_EXPANDERS) group->setCollapsed(FXQIconGroup::Collapse::expanded, false);
+  giveExpander(*group);
   return group;
 }
 

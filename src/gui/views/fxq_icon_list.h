@@ -131,6 +131,8 @@ class FXQIconList : public FXQBrowserView {
   void regroup();
   virtual std::unique_ptr<FXQIconGroup> createSubgroup(std::uint32_t key, FXQIconGroup* parentGroup,
                                                        const FXQBrowserItem& first);
+  /// If the list has them.
+  void giveExpander(FXQIconGroup& newGroup) const;
   /// Puts one into another group, behind those that it has.
   FXQIconGroup* addSubgroup(std::uint32_t key, FXQIconGroup& parentGroup, const FXQBrowserItem& first);
 

@@ -94,11 +94,14 @@ std::unique_ptr<FXQIconGroup> FXQIconList::createSubgroup(std::uint32_t key, FXQ
                                                           const FXQBrowserItem& first) {
   const bool hasHeading = groupsByParent() || (key != onlyGroup && !usesSingleGroup());
   auto group = std::make_unique<FXQIconGroup>(key, hasHeading ? first.getParent() : nullptr, parentGroup);
-  if (getOptions() & ICONLIST_GROUP_EXPANDERS) {
-    using enum FXQIconGroup::Collapse;
-    group->setCollapsed(listOptions_ & startsCollapsed ? collapsed : expanded, false);
-  }
+  giveExpander(*group);
   return group;
+}
+
+void FXQIconList::giveExpander(FXQIconGroup& newGroup) const {
+  using enum FXQIconGroup::Collapse;
+  if (!(getOptions() & ICONLIST_GROUP_EXPANDERS)) return;
+  newGroup.setCollapsed(listOptions_ & startsCollapsed ? collapsed : expanded, false);
 }
 
 FXQIconGroup* FXQIconList::addSubgroup(std::uint32_t key, FXQIconGroup& parentGroup, const FXQBrowserItem& first) {
