@@ -1056,6 +1056,68 @@ TEST(CoreTables, DriversNameTheirTablesTakeThemOffAndPutNewOnes) {
   }
 }
 
+/// 4 KiB behind the start of a member. blkid says what it is.
+std::vector<std::byte> makeSuperblock(const std::string& type) {
+  DiskImage member(100000);
+  if (type == "bcache") {
+    outputOf("make-bcache -B " + member.path());
+    return member.sector(8);
+  }
+  std::array<std::uint32_t, 128> words{0xA92B4EFC, 1};
+  words[36] = 8;  // its own sector
+  const auto bytes = std::as_bytes(std::span(words));
+  return {bytes.begin(), bytes.end()};
+}
+
+void putSuperblock(DiskImage& disk, const std::string& type) {
+  const std::uint64_t place = 4096 / disk.sectorSize();
+  std::vector<std::byte> sector = disk.sector(place);
+  std::ranges::copy(makeSuperblock(type), sector.begin());
+  disk.setSector(place, sector);
+}
+
+TEST(CoreTables, AMemberThatHasTheDiskIsInUseUntilTheDiskIsLabelled) {
+  const auto typeOf = [](const DiskImage& disk) { return outputOf("blkid -p -s TYPE -o value " + disk.path()); };
+  for (const std::string type : {"linux_raid_member", "bcache"}) {
+    for (const std::uint32_t sectorSize : {512, 4096}) {
+      for (const auto& [left, wanted] : {std::pair(Scheme::mbr, Scheme::mbr), std::pair(Scheme::mbr, Scheme::gpt),
+                                         std::pair(Scheme::gpt, Scheme::mbr), std::pair(Scheme::gpt, Scheme::gpt)}) {
+        SCOPED_TRACE(type + " " + std::to_string(sectorSize) + (left == Scheme::mbr ? " mbr" : " gpt") +
+                     (wanted == Scheme::mbr ? " mbr" : " gpt"));
+        DiskImage disk(sectors, sectorSize);
+        ASSERT_EQ(CoreBench({&disk}).label(left), 0u);
+        putSuperblock(disk, type);
+        ASSERT_EQ(typeOf(disk), type + "\n");
+        disk.forgetWrites();
+        CoreBench core({&disk});
+        EXPECT_NE(core.create(4096, 100), 0u);
+        EXPECT_TRUE(disk.writes().empty());
+
+        ASSERT_EQ(core.label(wanted), 0u);
+        EXPECT_EQ(typeOf(disk), "");
+        EXPECT_EQ(core.create(4096, 100), 0u);
+        const std::vector<DiskImage::Write> writes = disk.writes();
+        const auto end = std::ranges::find(writes, 4096 / sectorSize, &DiskImage::Write::sector);
+        EXPECT_TRUE(std::all_of(writes.begin(), end, [](const auto& write) { return write.sector == 0; }))
+            << "a power cut would leave a member with other data";
+      }
+    }
+  }
+}
+
+TEST(CoreTables, PartitionsThatAreNewerThanAMemberChangeAsEver) {
+  DiskImage disk(sectors);
+  disk.sfdisk("2048,8000");
+  putSuperblock(disk, "linux_raid_member");
+  const std::vector<std::byte> superblock = disk.sector(8);
+  CoreBench core({&disk});
+  EXPECT_EQ(core.create(20000, 100), 0u);
+  EXPECT_EQ(core.remove(2048), 0u);
+  EXPECT_EQ(core.change(20000, Keys::size, 5000), 0u);
+  EXPECT_EQ(core.partitions(), (Partitions{{20000, 5000}}));
+  EXPECT_EQ(disk.sector(8), superblock);
+}
+
 TEST(CoreTables, AFileSystemOverTheWholeDiskIsNoTable) {
   DiskImage disk(sectors);
   outputOf("mkfs.fat -I --mbr=n " + disk.path());

@@ -5,6 +5,7 @@
 #include "common/trace.h"
 #include "fdisk/core/contiguous_disk.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/format/whole_disk_member.h"
 #include "fdisk/object_bases.h"
 
 namespace Fdisk::Gpt {
@@ -89,6 +90,8 @@ Common::Error GptPartitions::checkUnchanged() const {
 
 void GptPartitions::commit() {
   if (!changed_) return;
+  // The second copy lies in the member's data. No system may go on using that with the power gone in between.
+  if (isNew_) throwIfUnwritten(Format::endWholeDiskMember(*disk_), *disk_);
   throwIfUnwritten(isNew_ ? table_->writeOver(*disk_) : table_->write(*disk_), *disk_);
   onDisk_ = table_;
   changed_ = isNew_ = false;

@@ -5,6 +5,7 @@
 #include "fdisk/core/locations.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/format/gpt.h"
+#include "fdisk/format/whole_disk_member.h"
 #include "fdisk/mbr/mbr_table_walker.h"
 
 namespace Fdisk {
@@ -32,6 +33,20 @@ PSDriver::Location::Sectors PSMbrDriver::StoreMbrLocation::getStoreSectors() con
 
 // The layer.
 
+static bool isProtective(const MbrRecord& record) { return record.type == Format::MbrEntry::protectiveType; }
+
+/// Whether the table is only what a RAID's member has left in sector 0. Partitions may be newer than the member, but
+/// not those of a GPT: its entries lay where the superblock is.
+static bool isLeftByMember(const MbrDiskImage& image) {
+  const auto isPartition = [](const MbrRecord& record) {
+    return (record.isData() || record.isExtended()) && !isProtective(record);
+  };
+  if (std::ranges::any_of(image.records(), isPartition) || !Format::isWholeDiskMember(image.disk())) return false;
+  if (std::ranges::none_of(image.records(), isProtective)) return true;
+  const std::optional<Format::Gpt> gpt = Format::Gpt::read(image.disk());
+  return !gpt || !gpt->isPrimaryGood();
+}
+
 Common::Error PSMbrDriver::ProcessDisks(const PortionMap&, const PortionMap& headLayer) {
   mbrTrace("Enter to process disks in Mbr Driver (id = %d)", static_cast<int>(id()));
   disks_ = headLayer;
@@ -41,7 +56,8 @@ Common::Error PSMbrDriver::ProcessDisks(const PortionMap&, const PortionMap& hea
   faults_.clear();
   for (const auto& [diskId, portion] : rawPortionsByDisk(disks_)) {
     MbrDiskImage image(portion->view());
-    const Common::Error unread = image.read();
+    Common::Error unread = image.read();
+    if (unread.ok() && isLeftByMember(image)) unread = coreError(ErrorCode::mbrMissing);
     const Common::Error fault = unread.ok() ? image.checkSound() : unread;
     const bool hasNoTable = fault.code() == ErrorCode::mbrMissing && fault.cause().ok();
     if (fault.failed() && !hasNoTable) faults_[diskId] = fault;
@@ -153,13 +169,13 @@ Common::Error PSMbrDriver::CheckCommit() const {
   return std::ranges::all_of(images_, isWritable) ? Common::Error() : coreError(ErrorCode::mbrPlaceTaken);
 }
 
-static bool isProtective(const MbrRecord& record) { return record.type == Format::MbrEntry::protectiveType; }
-
 Common::Error PSMbrDriver::Commit() {
   for (auto& [diskId, image] : images_) {
     const bool isNew = newTables_.contains(diskId) && std::ranges::none_of(image.records(), isProtective);
     if (isNew || image.hasEntriesOnDisk()) image.signEmptyTable();
     image.write();
+    // Only now that the table is there: a power cut leaves the member whole, or an empty disk.
+    if (isNew) throwIfFailed(Format::endWholeDiskMember(image.disk()));
     // Tools would go on finding the GPT that a new MBR replaces.
     if (isNew) throwIfFailed(Format::Gpt::eraseHeaders(image.disk()));
     newTables_.erase(diskId);

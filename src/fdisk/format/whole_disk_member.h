@@ -1,0 +1,14 @@
+// A member of a Linux RAID (version 1.2) or of a bcache that has the disk as a whole. Its superblock lies 4 KiB behind
+// the disk's start, and sector 0 stays as it was: it may hold what passes for an empty table.
+#pragma once
+
+#include "fdisk/simple_disk.h"
+
+namespace Fdisk::Format {
+
+/// Nothing tells whether the member is still in use. What can't be read is none, for no system could use it either.
+bool isWholeDiskMember(SimpleDisk& disk);
+/// Takes away the mark by which systems know it. Leaves any other disk alone.
+[[nodiscard]] Common::Error endWholeDiskMember(SimpleDisk& disk);
+
+}  // namespace Fdisk::Format
