@@ -122,6 +122,22 @@ TEST(ApiDiskCommands, AnEmptyTableIsNotTakenForTheFileSystemUnderAnOldOne) {
   }
 }
 
+TEST(ApiDiskCommands, ARaidThatLeftAnEmptyTableInSectorZeroGivesWayOnlyToANewOne) {
+  DiskImage disk(40 * 2048);
+  disk.sfdisk("label: dos");
+  std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
+  superblock[36] = 8;  // its own sector
+  disk.setSector(8, std::as_bytes(std::span(superblock)));
+  const Recovery recovery(disk.path());
+  const Commands create = {{Do::selectDisk, firstDisk}, {Do::createPartition, 0}, {Do::setLength, 8192}};
+  EXPECT_THAT(Common::toUtf8(queueStep(create).describe()), testing::StartsWith("There is no partition table"));
+  EXPECT_TRUE(queue(Do::initialiseDisk, 2).ok());
+  EXPECT_EQ(queueStep(create).describe(), u"");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  EXPECT_EQ(kindOf(disk), "dos\n");
+  EXPECT_EQ(listPartitions(disk).size(), 1u);
+}
+
 TEST(ApiDiskCommands, ANewGptGetsAReservedPartitionUnlessTheFlagWasSetForIt) {
   DiskImage disk(40 * 2048), other(40 * 2048);
   const Recovery recovery(disk.path() + ":" + other.path());

@@ -11,6 +11,7 @@
 #include "engine/queue/apply_operation.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/format/whole_disk_member.h"
 
 using Common::Error;
 
@@ -68,7 +69,9 @@ static void dropVolumesOn(const stddisk& disk) {
 
 static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passes) {
   Medium medium(disk);
-  Error error = Fdisk::Format::Gpt::eraseHeaders(medium);
+  // First, so that no system goes on using a member whose data has changed.
+  Error error = Fdisk::Format::endWholeDiskMember(medium);
+  if (error.ok()) error = Fdisk::Format::Gpt::eraseHeaders(medium);
   if (error.ok() && clearsStart) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
   if (error.ok() && passes) {
     error = wipeSectors(disk, 1, disk.lastSector(), passes,
