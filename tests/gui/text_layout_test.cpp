@@ -465,7 +465,7 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   EXPECT_EQ(text.pointOfPosition(10, FXQTextLayout::behindWord | FXQTextLayout::belowLine), (FXPoint{130, 20}));
 
   text.readMarkup(
-      u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20><a tooltip=#none>x</a></td></tr></table>");
+      u"<table cellspacing=0><tr><td tooltip=\"of the cell\" width=20><p><a tooltip=#none>x</a></p></td></tr></table>");
   text.layout(1000);
   for (const int x : {5, 100}) EXPECT_EQ(Common::toUtf8(text.tooltipAt(x, 10)), "of the cell") << "at " << x;
 

@@ -402,6 +402,7 @@ Frame* Reader::openFrame(const Tag& tag, Frame::Kind kind) {
   frame.outer = style_;
   frame.link = style_.link;
   frame.indent = style_.indent;
+  frame.tooltip = style_.tooltip;
   const Frame& outer = out_.frames[parent];
   frame.html = outer.html;
   frame.disabled = outer.disabled;
