@@ -400,8 +400,9 @@ class Weighing {
       const bool beginsLikePartition = find.oldTable != 0 || isUsualStart(find.start, disk_.sectorSize());
       const bool isMostlyNewer = beginsLikePartition && wasOverwrittenWithItsHost(host);
       if (!holdsFiles || liesInOldPlaceOf(find, host) || isMostlyNewer) return false;
-      const holder* partition = partitionAt(host.start);
-      const bool isOlder = partition && !mayBeTooShort(*partition);
+      // Under the start of another partition the disk mostly has what it held before the lost ones, too.
+      const holder* partition = partitionOver(host.start);
+      const bool isOlder = partition && (partition->first != host.start || !mayBeTooShort(*partition));
       return isGuest(find) || isLogicalVolume(find, host) ||
              (!host.isCertain() && !isOlder && (isSound(host) || looksLikeFile(find)));
     });

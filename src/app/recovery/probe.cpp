@@ -135,20 +135,23 @@ static bool hasSuccessorBehind(stddisk& disk, std::uint64_t end, const Partition
   });
 }
 
-std::optional<FoundPartition> findUnderReserved(stddisk& disk, const holder& partition) {
-  const Common::Guid* type = partition.getGptTypeGuid();
+std::optional<FoundPartition> findUnderReserved(stddisk& disk) {
+  const std::uint64_t firstMebibyte = (1 << 20) / disk.sectorSize();
+  const holder* reserved = disk.holders.head;
+  while (reserved && !(reserved->isPartition() && reserved->first < firstMebibyte)) reserved = reserved->link.next;
+  const Common::Guid* type = reserved ? reserved->getGptTypeGuid() : nullptr;
   if (!type || *type != Fdisk::GptType::microsoftReserved) return std::nullopt;
-  const std::uint64_t end = partition.first + partition.count;
-  for (const std::uint64_t start : {std::uint64_t{63}, std::uint64_t{1 << 20} / disk.sectorSize()}) {
-    if (start <= partition.first || start >= end) continue;  // what begins with it is found like under any other
+  const std::uint64_t end = reserved->first + reserved->count;
+  for (const std::uint64_t start : {firstMebibyte, std::uint64_t{63}}) {
+    if (start <= reserved->first || start >= end) continue;  // what begins with it is found like under any other
     const std::optional<PartitionParameters> volume = readVolumeAt(disk, start);
     if (!volume || volume->type == resizer::FSType::linuxSwap) continue;  // nobody misses a swap area
     const std::uint64_t volumeEnd = start + std::max(volume->fileSystemSize, volume->bootSectorSize);
     // One that lies under others, too, is what the disk held before them.
     bool isOlder = hasSuccessorBehind(disk, end, *volume);
-    for (const holder* item = disk.holders.head; item; item = item->link.next)
+    for (const holder* item = reserved; item; item = item->link.next)
       isOlder |= item->isPartition() && item->first >= end && item->first < volumeEnd;
-    if (volumeEnd > end && !isOlder) return makeOverlongFind(disk, partition, *volume);
+    if (volumeEnd > end && !isOlder) return makeOverlongFind(disk, *reserved, *volume);
   }
   return std::nullopt;
 }

@@ -28,4 +28,4 @@ std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& par
 /// Of a longer one: somebody made the entry anew, and what lies behind it is still part of the volume.
 FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const PartitionParameters& volume);
 /// Windows puts a reserved partition into each new GPT, also where the first partition of the lost table began.
-std::optional<FoundPartition> findUnderReserved(stddisk& disk, const holder& partition);
+std::optional<FoundPartition> findUnderReserved(stddisk& disk);

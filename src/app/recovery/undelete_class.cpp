@@ -267,15 +267,15 @@ void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
 void undelete_class::lookIntoPartitions(std::uint64_t reach) {
   stddisk& disk = *selectDisk(regions[region_].disk);
   const std::uint64_t slack = (1 << 20) / disk.sectorSize();
+  // A look that was stopped begins anew.
+  const auto isKnown = [&](std::uint64_t start) {
+    return std::ranges::any_of(
+        finds, [&](const FoundPartition& find) { return find.disk == disk.getNumber() && find.start == start; });
+  };
+  const std::optional<FoundPartition> hidden = findUnderReserved(disk);
+  if (hidden && !isKnown(hidden->start)) add(disk, *hidden);
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
-    // A look that was stopped begins anew.
-    const auto isKnown = [&](std::uint64_t start) {
-      return std::ranges::any_of(
-          finds, [&](const FoundPartition& find) { return find.disk == disk.getNumber() && find.start == start; });
-    };
     if (!item->isPartition() || isKnown(item->first)) continue;
-    const std::optional<FoundPartition> hidden = findUnderReserved(disk, *item);
-    if (hidden && !isKnown(hidden->start)) add(disk, *hidden);
     const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item);
     // Beside one that fits, any other signature is what formatting has left of a longer one.
     if (volume && volume->fileSystemSize <= item->count + slack) continue;
