@@ -551,20 +551,25 @@ void storeElsewhere(DynamicDisks& disks, bool marksOthers = true, const LdmDiskG
       database.records = changed->records;
       database.vmdb.committedLogId = changed->nextLogCommitId;
     }
+    const std::uint64_t store = database.vmdb.committedLogId.value() + 2;
     for (const Vblk& record : group.records) {
       const auto* piece = record.as<SubdiskFields>();
       if (!piece || !marksOthers || group.findDiskByRid(piece->DiskRID)->isUsable()) continue;
       const auto& plex = *group.records.fieldsOf<PlexFields>(piece->PlexRID);
       if (plex.Layout == PlexFields::raid) {
-        database.records.fieldsOf<SubdiskFields>(record.rid)->Flags |= SubdiskFields::waitsForRebuild;
+        auto& column = *database.records.fieldsOf<SubdiskFields>(record.rid);
+        column.Flags |= SubdiskFields::waitsForRebuild;
+        column.LogComId = store;
       } else {
-        database.records.fieldsOf<PlexFields>(piece->PlexRID)->PlxFlags |= PlexFields::waitsForCopy;
+        auto& half = *database.records.fieldsOf<PlexFields>(piece->PlexRID);
+        half.PlxFlags |= PlexFields::waitsForCopy;
+        half.LogComId = store;
       }
     }
     const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
     ASSERT_EQ(packRecords(database.records, slots).code(), 0u);
     countRecords(database.records, database.vmdb);
-    database.vmdb.committedLogId = database.vmdb.pendingLogId = database.vmdb.committedLogId.value() + 2;
+    database.vmdb.committedLogId = database.vmdb.pendingLogId = store;
     database.vmdb.timestamp = now;
     std::vector<std::byte> area = drawVblkArea(database.records, database.vblkArea, slots);
     std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
@@ -1886,6 +1891,18 @@ TEST_F(GroupWithAPast, TellsThatTheLastHalfOfAMirrorMayBeMixed) {
   EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
   reactivate(mirror);  // the user takes it as it is
   EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
+}
+
+TEST_F(GroupWithAPast, MixesNoDiskThatWasPutBackToAnOldStateWithWhatAnotherSystemHasWritten) {
+  const Volume mirror = makeUnevenMirror();
+  disks.take(3);
+  disks.image(1).forgetWrites();
+  storeElsewhere(disks);  // the half on disk 3 is old, and the other may be written
+  disks.image(1).cutAfter(0);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
+  giveUpHalf(mirror);
+  store(2);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
 }
 
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
