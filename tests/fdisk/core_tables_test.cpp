@@ -1106,16 +1106,22 @@ TEST(CoreTables, AMemberThatHasTheDiskIsInUseUntilTheDiskIsLabelled) {
 }
 
 TEST(CoreTables, PartitionsThatAreNewerThanAMemberChangeAsEver) {
-  DiskImage disk(sectors);
-  disk.sfdisk("2048,8000");
-  putSuperblock(disk, "linux_raid_member");
-  const std::vector<std::byte> superblock = disk.sector(8);
-  CoreBench core({&disk});
-  EXPECT_EQ(core.create(20000, 100), 0u);
-  EXPECT_EQ(core.remove(2048), 0u);
-  EXPECT_EQ(core.change(20000, Keys::size, 5000), 0u);
-  EXPECT_EQ(core.partitions(), (Partitions{{20000, 5000}}));
-  EXPECT_EQ(disk.sector(8), superblock);
+  for (const std::string table : {"2048,8000", "label: gpt\ntable-length: 16\n2048,8000"}) {
+    SCOPED_TRACE(table);
+    DiskImage disk(sectors);
+    disk.sfdisk(table);
+    putSuperblock(disk, "linux_raid_member");
+    if (table.starts_with("label: gpt")) disk.setSector(1, std::vector<std::byte>(512));
+    const std::vector<std::byte> superblock = disk.sector(8);
+    CoreBench core({&disk});
+    EXPECT_EQ(core.create(20000, 100), 0u);
+    EXPECT_EQ(core.remove(2048), 0u);
+    EXPECT_EQ(core.change(20000, Keys::size, 5000), 0u);
+    EXPECT_EQ(core.partitions(), (Partitions{{20000, 5000}}));
+    EXPECT_EQ(core.remove(20000), 0u);
+    EXPECT_NE(core.create(20000, 100), 0u) << "nothing speaks for the table any more";
+    EXPECT_EQ(disk.sector(8), superblock);
+  }
 }
 
 TEST(CoreTables, AFileSystemOverTheWholeDiskIsNoTable) {

@@ -14,8 +14,6 @@ namespace {
 
 using namespace std::string_view_literals;
 
-constexpr std::uint64_t place = 4096;  // whatever the sector size
-
 /// Each superblock notes where it lies itself, in pieces of 512 bytes from its member's start. That of a partition says
 /// something else.
 struct Kind {
@@ -26,13 +24,13 @@ constexpr Kind kinds[] = {{"\xFC\x4E\x2B\xA9\1\0\0\0"sv, 0, 144}, {"\xC6\x85\x73
 
 /// Also reads the sector that holds the superblock.
 const Kind* findKind(SimpleDisk& disk, AlignedBuffer& sector) {
-  const std::uint64_t number = place / disk.sectorSize();
+  const std::uint64_t number = memberPlace / disk.sectorSize();
   if (number > disk.lastSector() || disk.readExactly(number, sector.data(), 1).failed()) return nullptr;
-  const Common::ByteView superblock = Common::ByteView(sector.bytes()).part(place % disk.sectorSize());
+  const Common::ByteView superblock = Common::ByteView(sector.bytes()).part(memberPlace % disk.sectorSize());
   const auto isThere = [&](const Kind& kind) {
     const auto own = superblock.at<boost::endian::little_uint64_buf_t>(kind.ownPlace);
     const auto mark = superblock.part(kind.markPlace, kind.mark.size()).bytes();
-    return own && own->value() == place / 512 && std::ranges::equal(mark, std::as_bytes(std::span(kind.mark)));
+    return own && own->value() == memberPlace / 512 && std::ranges::equal(mark, std::as_bytes(std::span(kind.mark)));
   };
   const Kind* found = std::ranges::find_if(kinds, isThere);
   return found == std::end(kinds) ? nullptr : found;
@@ -49,8 +47,8 @@ Common::Error endWholeDiskMember(SimpleDisk& disk) {
   AlignedBuffer sector(disk.sectorSize());
   const Kind* kind = findKind(disk, sector);
   if (!kind) return {};
-  std::fill_n(sector.data() + place % disk.sectorSize() + kind->markPlace, kind->mark.size(), std::byte{0});
-  const Common::Error error = writeKept(disk, place / disk.sectorSize(), sector.data(), 1);
+  std::fill_n(sector.data() + memberPlace % disk.sectorSize() + kind->markPlace, kind->mark.size(), std::byte{0});
+  const Common::Error error = writeKept(disk, memberPlace / disk.sectorSize(), sector.data(), 1);
   return error.ok() ? disk.sync() : error;
 }
 

@@ -6,6 +6,9 @@
 
 namespace Fdisk::Format {
 
+/// Of the superblock, in bytes.
+inline constexpr std::uint64_t memberPlace = 4096;
+
 /// Nothing tells whether the member is still in use. What can't be read is none, for no system could use it either.
 bool isWholeDiskMember(SimpleDisk& disk);
 /// Takes away the mark by which systems know it. Leaves any other disk alone.

@@ -36,7 +36,7 @@ PSDriver::Location::Sectors PSMbrDriver::StoreMbrLocation::getStoreSectors() con
 static bool isProtective(const MbrRecord& record) { return record.type == Format::MbrEntry::protectiveType; }
 
 /// Whether the table is only what a RAID's member has left in sector 0. Partitions may be newer than the member, but
-/// not those of a GPT: its entries lay where the superblock is.
+/// not those of a GPT that its superblock was written over.
 static bool isLeftByMember(const MbrDiskImage& image) {
   const auto isPartition = [](const MbrRecord& record) {
     return (record.isData() || record.isExtended()) && !isProtective(record);
@@ -44,7 +44,12 @@ static bool isLeftByMember(const MbrDiskImage& image) {
   if (std::ranges::any_of(image.records(), isPartition) || !Format::isWholeDiskMember(image.disk())) return false;
   if (std::ranges::none_of(image.records(), isProtective)) return true;
   const std::optional<Format::Gpt> gpt = Format::Gpt::read(image.disk());
-  return !gpt || !gpt->isPrimaryGood();
+  bool isEmpty = true;
+  for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) isEmpty &= gpt->entry(slot).isFree();
+  if (isEmpty) return true;
+  const std::uint64_t place = Format::memberPlace / image.disk().sectorSize(), entries = gpt->primaryArray();
+  // Large sectors have the header there.
+  return place == 1 || (place >= entries && place < entries + gpt->arraySectors(image.disk()));
 }
 
 Common::Error PSMbrDriver::ProcessDisks(const PortionMap&, const PortionMap& headLayer) {
