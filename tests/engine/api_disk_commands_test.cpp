@@ -122,20 +122,68 @@ TEST(ApiDiskCommands, AnEmptyTableIsNotTakenForTheFileSystemUnderAnOldOne) {
   }
 }
 
+const Commands create = {{Do::selectDisk, firstDisk}, {Do::createPartition, 0}, {Do::setLength, 8192}};
+const Commands makeDynamic = {{Do::selectDisk, firstDisk}, {Do::makeDynamic, 0}};
+
+/// Of a mirror that had the whole disk, and was last used in 2020.
+void putRaidSuperblock(DiskImage& disk) {
+  std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
+  superblock[16] = superblock[48] = 1'600'000'000;
+  superblock[18] = 1;
+  superblock[36] = 8;  // its own sector
+  disk.setSector(8, std::as_bytes(std::span(superblock)));
+}
+
 TEST(ApiDiskCommands, ARaidThatLeftAnEmptyTableInSectorZeroGivesWayOnlyToANewOne) {
   DiskImage disk(40 * 2048);
   disk.sfdisk("label: dos");
-  std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
-  superblock[36] = 8;  // its own sector
-  disk.setSector(8, std::as_bytes(std::span(superblock)));
+  putRaidSuperblock(disk);
   const Recovery recovery(disk.path());
-  const Commands create = {{Do::selectDisk, firstDisk}, {Do::createPartition, 0}, {Do::setLength, 8192}};
-  EXPECT_THAT(Common::toUtf8(queueStep(create).describe()), testing::StartsWith("There is no partition table"));
+  for (const Commands& refused : {create, makeDynamic}) {
+    EXPECT_THAT(Common::toUtf8(queueStep(refused).describe()), testing::StartsWith("There is no partition table"));
+  }
   EXPECT_TRUE(queue(Do::initialiseDisk, 2).ok());
   EXPECT_EQ(queueStep(create).describe(), u"");
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(kindOf(disk), "dos\n");
   EXPECT_EQ(listPartitions(disk).size(), 1u);
+}
+
+TEST(ApiDiskCommands, ADiskThatWasInARaidOnceIsFreeWithoutItsLastPartition) {
+  const Commands remove = {{Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}};
+  const struct {
+    std::vector<std::vector<Commands>> commits;
+    const char* types;
+    bool isFormatted = false;  // since the disk left the RAID
+  } cases[] = {{{{remove, makeDynamic}}, "42\n"},
+               {{{remove, create}}, " 4\n"},
+               {{{remove}, {create}}, " 4\n", true},
+               {{{remove}, {makeDynamic}}, "42\n", true}};
+  for (const auto& example : cases) {
+    SCOPED_TRACE(&example - cases);
+    DiskImage disk(40 * 2048);
+    disk.sfdisk("label: dos\n2048,20480,83\n");
+    if (example.isFormatted) disk.put(makeVolume("mkfs.ext4 -q", 20480 * 512), 2048);
+    putRaidSuperblock(disk);
+    const Recovery recovery(disk.path());
+    for (const std::vector<Commands>& steps : example.commits) {
+      for (const Commands& step : steps) EXPECT_EQ(queueStep(step).describe(), u"");
+      EXPECT_EQ(Recovery::commit().describe(), u"");
+    }
+    EXPECT_EQ(outputOf("sfdisk --part-type " + disk.path() + " 1"), example.types);
+  }
+}
+
+TEST(ApiDiskCommands, ADiskThatCannotBecomeDynamicStaysInItsRaid) {
+  DiskImage disk(40 * 2048);
+  disk.sfdisk("label: dos\n2048,20480,83\n");
+  putRaidSuperblock(disk);
+  fill(disk, 6, 512, 0x77);  // where the group's header belongs
+  const Recovery recovery(disk.path());
+  EXPECT_EQ(queueStep({{Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}}).describe(), u"");
+  EXPECT_EQ(queueStep(makeDynamic).describe(), u"");
+  EXPECT_EQ(Recovery::commit().code(), EngineError::groupNotJoined);
+  EXPECT_EQ(kindOf(disk), "linux_raid_member\n");
 }
 
 TEST(ApiDiskCommands, ANewGptGetsAReservedPartitionUnlessTheFlagWasSetForIt) {

@@ -7,11 +7,15 @@
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/table_io.h"
 #include "engine/queue/apply_operation.h"
 #include "engine/queue/disk_changes.h"
 #include "engine/queue/disk_copy.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/buffer.h"
+#include "fdisk/format/whole_disk_member.h"
+#include "fdisk/kept_write.h"
 
 namespace Code = EngineCommand;
 using Common::Error;
@@ -102,12 +106,26 @@ static void initialiseDisk(EngineState& state, CommandCall& call) {
 
 // Dynamic disks.
 
+/// Beside the mark of an old RAID the core takes an empty table for no table.
+static Error joinGroup(stddisk& disk, std::uint32_t value, const Common::Guid& group) {
+  Medium medium(disk);
+  if (lastPartition(disk) || !Fdisk::Format::isWholeDiskMember(medium)) return disk.assignToDiskGroup(value, group);
+  const std::uint64_t place = Fdisk::Format::memberPlace / disk.sectorSize();
+  Fdisk::AlignedBuffer superblock(disk.sectorSize());
+  Error error = medium.readExactly(place, superblock.data(), 1);
+  if (error.ok()) error = Fdisk::Format::endWholeDiskMember(medium);
+  if (error.ok()) error = disk.assignToDiskGroup(value, group);
+  // The RAID may be in use after all, under the table of an earlier life.
+  if (error.failed()) traceText(1, Fdisk::writeKept(medium, place, superblock.data(), 1));
+  return error;
+}
+
 static void assignDiskGroup(EngineState& state, CommandCall& call) {
   constexpr std::uint64_t sectorsOfDatabase = 4096;
   stddisk& disk = currentDisk(state);
   if (state.trialMode || !mayChange(state, disk)) return;
   const holder* table = disk.getMbrTableHolder(0);
-  if (!table) {
+  if (!table || (!state.directMode && isLeftByMember(disk))) {
     state.lastError = engineFailure(EngineError::noTable, {}, &disk);
   } else if (state.isReplaying) {
     state.commitNeeds |= commitMakesDynamicDisk;
@@ -116,7 +134,7 @@ static void assignDiskGroup(EngineState& state, CommandCall& call) {
   } else if (state.directMode) {
     Engine::callEventHook(call.code);
     if (state.generatedGuid.isZero()) Common::Guid::createRandom(state.generatedGuid);
-    const Error refusal = disk.assignToDiskGroup(call.number(), state.generatedGuid);
+    const Error refusal = joinGroup(disk, call.number(), state.generatedGuid);
     if (refusal.failed()) state.lastError = engineFailure(EngineError::groupNotJoined, refusal, &disk);
     // The rest of the commit must not write the old table again.
     traceText(1, readDiskAgain(disk, false));

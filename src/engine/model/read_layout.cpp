@@ -12,6 +12,7 @@
 #include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/remains.h"
+#include "fdisk/format/whole_disk_member.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/group/disk.h"
 #include "resizer/foreign/raid_member.h"
@@ -405,6 +406,15 @@ bool sameLayout(stddisk& disk, const DiskLayout& a, const DiskLayout& b) {
 }
 
 }  // namespace
+
+bool isLeftByMember(stddisk& disk) {
+  if (disk.getLayout(0).state.origin != TableOrigin::planned) return false;
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (item->isPartition()) return false;
+  }
+  Medium medium(disk);
+  return Fdisk::Format::isWholeDiskMember(medium) && isForeignVolume(disk, false);
+}
 
 DiskLayout readTables(stddisk& disk) {
   Medium medium(disk);

@@ -26,6 +26,9 @@ class Medium : public Fdisk::SimpleDisk {
 /// What the disk holds, as a layout of its own. Draws ids.
 DiskLayout readTables(stddisk& disk);
 
+/// Whether the disk's empty table may be only what a RAID has left in sector 0 that still has the disk.
+bool isLeftByMember(stddisk& disk);
+
 /// Whether no volume can begin at the sector, not even one that is encrypted.
 bool isBlank(stddisk& disk, std::uint64_t first);
 

@@ -17,7 +17,6 @@
 #include "engine/queue/apply_operation.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "fdisk/format/whole_disk_member.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/errors.h"
 
@@ -45,17 +44,6 @@ static Error findPartitions(const PartitionOperation& operation, Involved& found
   return {};
 }
 
-/// Whether the empty table may be only what a RAID's member has left in sector 0. Lost partitions don't come this way:
-/// they may be newer than the member.
-static bool isLeftByMember(stddisk& disk) {
-  if (disk.getLayout(0).state.origin != TableOrigin::planned) return false;
-  for (const holder* item = disk.holders.head; item; item = item->link.next) {
-    if (item->isPartition()) return false;
-  }
-  Medium medium(disk);
-  return Fdisk::Format::isWholeDiskMember(medium);
-}
-
 static Error findInvolved(const EngineState& state, stddisk& disk, Involved& found) {
   const PartitionOperation& operation = *state.operation;
   if (Error error = findPartitions(operation, found); error.failed()) return error;
@@ -63,6 +51,7 @@ static Error findInvolved(const EngineState& state, stddisk& disk, Involved& fou
   if (place && place->getDisk() != &disk) place = nullptr;
   const bool fillsEmptyDisk = disk.getLayoutStyle(0) == layoutRaw && findFreeArea(disk, 0);
   const bool addsVolume = disk.getLayoutStyle(0) == layoutDynamic && !found.partition;
+  // Lost partitions don't come this way: they may be newer than the member.
   const bool hasTable = disk.hasPartitionTable() && !isLeftByMember(disk);
   if (!hasTable && !place && !fillsEmptyDisk && !addsVolume) {
     return engineFailure(EngineError::noTable, {}, &disk);
