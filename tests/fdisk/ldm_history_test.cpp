@@ -1893,6 +1893,20 @@ TEST_F(GroupWithAPast, TellsThatTheLastHalfOfAMirrorMayBeMixed) {
   EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
 }
 
+TEST_F(GroupWithAPast, TakesADiskBackWhoseVolumeAnotherSystemDeletedWithADiskThatWasAwayAfterwards) {
+  makeGroup(3);
+  const Volume deleted = make(LdmVolType::Spanned, 400, {1, 2});
+  storeElsewhere(disks);
+  disks.take(1);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(DeleteVolume(group, deleted.rid).code(), 0u);
+  storeElsewhere(disks, true, &group);
+  keepOnly({3});
+  storeElsewhere(disks);
+  keepOnly({1, 2, 3});
+  EXPECT_EQ(disks.read().findDiskById(1)->diskType, LdmDiskType::Dynamic);
+}
+
 TEST_F(GroupWithAPast, MixesNoDiskThatWasPutBackToAnOldStateWithWhatAnotherSystemHasWritten) {
   const Volume mirror = makeUnevenMirror();
   disks.take(3);

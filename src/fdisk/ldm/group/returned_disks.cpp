@@ -684,6 +684,26 @@ void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces) {
   }
 }
 
+/// Whether other disks that a copy of a volume needs have seen it deleted, though they have missed a later store.
+static bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const Vblk& plex,
+                                 const std::vector<const Database*>& databases) {
+  const RecordGuid& volume = own.records.parentOf(plex)->as<VolumeFields>()->GUID;
+  const auto hasSeenIt = [&](const Vblk* piece) {
+    const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    if (!disk || std::ranges::count(group.disks, disk->DiskGuid.text, &LdmDisk::diskGuid) != 1) return false;
+    return std::ranges::any_of(databases, [&](const Database* other) {
+      return other->privHead.diskGuid.text() == disk->DiskGuid.text && !findVolume(other->records, volume) &&
+             other->vmdb.timestamp.value() > own.vmdb.timestamp.value() &&
+             other->vmdb.committedLogId.value() > own.vmdb.committedLogId.value() && !wasUsedApart(group, *other);
+    });
+  };
+  std::vector<const Vblk*> pieces = own.records.childrenOf(plex);
+  const bool isParity = plex.as<PlexFields>()->Layout == PlexFields::raid;
+  const bool canLackOne =
+      std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); }) == 0;
+  return std::ranges::count_if(pieces, hasSeenIt) > (isParity && canLackOne ? 1 : 0);
+}
+
 /// Whether the disk itself, or a copy of it, has had a store that it knows nothing of: others call a half of a mirror
 /// or a column old since then, which took what it has of the volume. Other systems leave no number of their stores.
 static bool wasUsedSince(const LdmDiskGroup& group, const Vblk& known, const Database& own) {
@@ -780,7 +800,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     // The group has deleted it. Since then, other systems may have used it without what they call old.
     std::vector<const Vblk*> pieces = piecesOf(own.records, volume);
     std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); });
-    return !wasOnlyAway && countOnMembers(group, own.records, pieces) == 0;
+    return !wasOnlyAway && countOnMembers(group, own.records, pieces) == 0 &&
+           !wasDeletedWithOthers(group, own, plex, databases);
   };
   // The group can't have deleted what the disk got after their last store together. The members that should hold the
   // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
