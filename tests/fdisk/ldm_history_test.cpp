@@ -1936,15 +1936,18 @@ TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldS
 }
 
 TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpWithItsOtherDisk) {
-  const Volume mirror = makeUnevenMirror();
-  disks.take(3);
-  store(1);  // the half on disk 3 is old from here on
-  keepOnly({1, 3});
-  giveUpHalf(mirror, 1);
-  keepOnly({2, 3});
-  store(2);
-  disks.putBack(1);
-  store(1);  // takes the disk back, with nothing in the place that it has given up
+  for (const bool getsAnother : {false, true}) {
+    const Volume mirror = makeUnevenMirror();
+    disks.take(3);
+    store(1);  // the half on disk 3 is old from here on
+    keepOnly({1, 3});
+    giveUpHalf(mirror, 1);
+    if (getsAnother) addHalf(mirror, 1);
+    keepOnly({2, 3});
+    store(2);
+    disks.putBack(1);
+    store(1);  // takes the disk back, with nothing in the place that it has given up
+  }
 }
 
 TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatItsDiskKnowsAsOldWithTheOther) {

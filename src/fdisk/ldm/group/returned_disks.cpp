@@ -314,7 +314,9 @@ bool isRedundant(const LdmDiskGroup& group, const Vblk& volume) {
 /// parts are of no use without each other.
 bool wasGivenUpByOthers(const LdmDiskGroup& group, const Database& own, const Vblk& known, const Vblk& half) {
   const std::uint64_t change = commitIdOf(known);  // the removal of the half, or a later one
-  if (isRedundant(group, known) || change <= own.vmdb.committedLogId.value()) return false;
+  if (change <= own.vmdb.committedLogId.value()) return false;
+  // What keepTraceOfApartDisks leaves in a mirror's record may be older than that. It is odd where commit ids are even.
+  if (isRedundant(group, known) && (group.vmdb.committedLogId.value() - change) % 2 != 0) return false;
   return std::ranges::any_of(own.records.childrenOf(half), [&](const Vblk* piece) {
     const auto* then = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
     const Vblk* now = then ? group.records.findDiskByGuid(then->DiskGuid.text) : nullptr;
