@@ -43,7 +43,7 @@ class Weighing {
     std::ranges::copy_if(regions, std::back_inserter(regions_),
                          [&](const auto& r) { return r.disk == disk.getNumber(); });
     for (FoundPartition& find : finds) {
-      if (find.disk == disk.getNumber()) finds_.push_back(&find);
+      if (find.disk == disk.getNumber()) (find.isHidden ? hidden_ : finds_).push_back(&find);
     }
     std::ranges::sort(finds_, {}, &FoundPartition::start);
     for (const holder* item = disk.holders.head; item; item = item->link.next) {
@@ -400,9 +400,8 @@ class Weighing {
       const bool beginsLikePartition = find.oldTable != 0 || isUsualStart(find.start, disk_.sectorSize());
       const bool isMostlyNewer = beginsLikePartition && wasOverwrittenWithItsHost(host);
       if (!holdsFiles || liesInOldPlaceOf(find, host) || isMostlyNewer) return false;
-      // Under the start of another partition the disk mostly has what it held before the lost ones, too.
-      const holder* partition = partitionOver(host.start);
-      const bool isOlder = partition && (partition->first != host.start || !mayBeTooShort(*partition));
+      const holder* partition = partitionAt(host.start);
+      const bool isOlder = partition && !mayBeTooShort(*partition);
       return isGuest(find) || isLogicalVolume(find, host) ||
              (!host.isCertain() && !isOlder && (isSound(host) || looksLikeFile(find)));
     });
@@ -765,6 +764,9 @@ class Weighing {
                                                  : LostVolume::doubted;
       disk_.lostVolumes.push_back({find->start, find->volumeLength, standing, find->oldTable, !find->rivals.empty()});
     }
+    for (const FoundPartition* find : hidden_) {
+      disk_.lostVolumes.push_back({find->start, find->volumeLength, LostVolume::doubted});
+    }
     for (const ForeignVolume& volume : volumes_) {
       const FoundPartition* host = certainHostOf(volume);
       const std::uint64_t length = host ? std::min(volume.length, host->volumeEnd() - volume.start) : volume.length;
@@ -779,6 +781,7 @@ class Weighing {
   std::vector<SectorRange> besideGpt_;  // read once: a chain of logical partitions may be long
   std::vector<SearchRegion> regions_;
   std::vector<FoundPartition*> finds_;     // by start
+  std::vector<FoundPartition*> hidden_;    // they cast no doubt on others
   std::vector<const holder*> partitions_;  // in the table, without those that are only queued
   std::vector<ForeignVolume> volumes_;
   struct Overwritten {

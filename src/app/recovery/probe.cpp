@@ -151,7 +151,10 @@ std::optional<FoundPartition> findUnderReserved(stddisk& disk) {
     bool isOlder = hasSuccessorBehind(disk, end, *volume);
     for (const holder* item = reserved; item; item = item->link.next)
       isOlder |= item->isPartition() && item->first >= end && item->first < volumeEnd;
-    if (volumeEnd > end && !isOlder) return makeOverlongFind(disk, *reserved, *volume);
+    if (volumeEnd <= end || isOlder) continue;
+    FoundPartition found = makeOverlongFind(disk, *reserved, *volume);
+    found.isHidden = true;
+    return found;
   }
   return std::nullopt;
 }
