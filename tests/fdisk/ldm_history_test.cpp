@@ -1253,6 +1253,22 @@ TEST_F(GroupWithAPast, MixesNoColumnsWithOneWhoseDiskWasStoredAloneWithoutAnothe
   EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(raid)), LdmVolumeState::Failed);
 }
 
+TEST_F(GroupWithAPast, ReadsColumnsThatFitTogetherThoughADiskWithoutOneWasStoredAloneSince) {
+  makeGroup(4);
+  const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  for (const std::vector<std::uint32_t>& there : {std::vector<std::uint32_t>{1, 2, 3}, {1}}) {
+    keepOnly(there);
+    storeElsewhere(disks, false);
+  }
+  keepOnly({4});
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  keepOnly({1, 2, 3, 4});
+  EXPECT_TRUE(isThere(raid));
+  store(4);
+  EXPECT_EQ(stateOf(raid), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, ReadsWhatAnotherSystemHasWrittenThoughItUsedADiskWithoutAPartAlone) {
   for (const LdmVolType type : {LdmVolType::Raid5, LdmVolType::Mirrored}) {
     const bool isMirror = type == LdmVolType::Mirrored;

@@ -222,6 +222,66 @@ void keepOwnPlaces(LdmDisk& disk, const Database& own) {
   }
 }
 
+void takeCopies(LdmDiskGroup& group, const Copy& primary, const std::vector<Copy>& copies);
+
+/// A store says nothing of a RAID-5 volume that none of its disks has a part of. If all disks of the volume are there,
+/// it is what they make of it without the members, as far as the database hasn't learnt of anything later.
+void askDisksOfRaid5(LdmDiskGroup& group, const Records& stored, const std::vector<Copy>& copies) {
+  const auto knowsItself = [&](const Vblk* piece) {
+    const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+    return disk && disk->diskType == LdmDiskType::Stalled && disk->dbState == LdmDbState::Valid &&
+           std::ranges::count(group.disks, disk->diskGuid, &LdmDisk::diskGuid) == 1;
+  };
+  std::vector<const Vblk*> unread;
+  for (const Vblk& volume : group.records) {
+    if (!hasParity(group.volumeTypeOf(volume))) continue;
+    const std::vector<const Vblk*> pieces = group.records.childrenOf(*group.records.childrenOf(volume).front());
+    if (std::ranges::all_of(pieces, knowsItself) && group.GetVolumeState(volume) == LdmVolumeState::Failed)
+      unread.push_back(&volume);
+  }
+  if (unread.empty()) return;
+
+  LdmDiskGroup others;
+  std::vector<Copy> theirs;
+  for (const Copy& copy : copies) {
+    if (group.disks[copy.disk].diskType != LdmDiskType::Stalled) continue;
+    LdmDisk& disk = others.disks.emplace_back(group.disks[copy.disk]);
+    disk.diskType = LdmDiskType::Dynamic;
+    disk.diskRid = 0;
+    disk.past = {};
+    theirs.push_back({others.disks.size() - 1, copy.database});
+  }
+  // A damaged database may lack the disk that it lies on, which is no member then.
+  const Copy* primary = theirs.size() < copies.size() ? choosePrimary(others, theirs) : nullptr;
+  if (!primary) return;
+  takeCopies(others, *primary, theirs);
+  for (const Vblk* volume : unread) {
+    const RecordGuid guid = volume->as<VolumeFields>()->GUID;
+    const Vblk* there = others.findVolumeByGuid(guid);
+    const LdmVolumeState state = there ? others.GetVolumeState(*there) : LdmVolumeState::Unknown;
+    if (state != LdmVolumeState::Healthy && state != LdmVolumeState::FailedRedundancy) continue;
+    const std::set<std::uint64_t> current = others.currentPieces(*there);
+    const std::vector<const Vblk*> pieces = group.records.childrenOf(*group.records.childrenOf(*volume).front());
+    const auto fits = [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const auto* other = others.records.fieldsOf<SubdiskFields>(piece->rid);
+      const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
+      const auto* diskThere = others.records.fieldsOf<DiskFields>(place.DiskRID);
+      return other && diskThere && diskThere->DiskGuid.text == disk->DiskGuid.text && diskThere->LogId >= disk->LogId &&
+             std::tie(other->DiskRID, other->Start, other->Size, other->PlexIdx) ==
+                 std::tie(place.DiskRID, place.Start, place.Size, place.PlexIdx) &&
+             !(current.contains(piece->rid) && stored.waitsForData(*stored.findRecordByRid(piece->rid)));
+    };
+    if (!std::ranges::all_of(pieces, fits)) continue;
+    for (const Vblk* piece : pieces) {
+      auto& place = *group.records.fieldsOf<SubdiskFields>(piece->rid);
+      place.Flags &= ~SubdiskFields::waitsForRebuild;
+      if (!current.contains(piece->rid)) place.Flags |= SubdiskFields::waitsForRebuild;
+      group.findDiskByRid(place.DiskRID)->past.judgedVolumes.insert(guid);
+    }
+  }
+}
+
 void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   const auto forEach = [&](auto&& work) {
     for (const Copy& copy : copies) {
@@ -242,9 +302,20 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   forEach([&](LdmDisk& disk, const Database& own) {
     if (disk.diskRid != 0 && disk.past.mayBeNewest) old.merge(oldPiecesBy(group, own, databases));
   });
+  const Records stored = group.records;
   markAsOld(group, old);
+  askDisksOfRaid5(group, stored, copies);
   takeDisksBack(group);
   forEach(keepOwnPlaces);
+}
+
+void takeCopies(LdmDiskGroup& group, const Copy& primary, const std::vector<Copy>& copies) {
+  takeDatabase(group, primary);
+  skipCommitIds(group, copies);
+  stallOldDisks(group, copies);
+  matchDisks(group);
+  useDisksWithDamagedCopies(group);
+  judgeStalledDisks(group, copies);
 }
 
 /// Without its disks, not even this one.
@@ -299,13 +370,8 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   }
   ldmTrace("Primary disk selected");
   ldmTrace("Read Database from primary disk");
-  takeDatabase(group, *primary);
+  takeCopies(group, *primary, copies);
   numberVolumes(group.records, before);
-  skipCommitIds(group, copies);
-  stallOldDisks(group, copies);
-  matchDisks(group);
-  useDisksWithDamagedCopies(group);
-  judgeStalledDisks(group, copies);
   traceGroup(group);
 }
 

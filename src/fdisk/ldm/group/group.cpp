@@ -189,8 +189,9 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
       const LdmDisk* disk = findDiskByRid(subdisk.DiskRID);
       if (!disk || !disk->isUsable() || disk->past.lostPieces.contains(piece->rid)) continue;
       if (subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) continue;
-      const bool wasAway =
-          disk->diskType == LdmDiskType::Stalled && (disk->lastStore < lastWrite || mayBeOlder(*this, *disk, volume));
+      const bool wasAway = disk->diskType == LdmDiskType::Stalled &&
+                           !disk->past.judgedVolumes.contains(volume.as<VolumeFields>()->GUID) &&
+                           (disk->lastStore < lastWrite || mayBeOlder(*this, *disk, volume));
       const bool isOld = records.waitsForData(*piece) || wasAway;
       if (!isRedundant || !isOld) current.insert(piece->rid);
     }
