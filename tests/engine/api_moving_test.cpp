@@ -30,6 +30,7 @@ constexpr char outOfOrder[] = "label: dos\n2048,4096,83\n8192,57344,5\n10240,409
 constexpr char dense[] =
     "label: dos\n4096,4096,83\n8192,57344,5\n8193,4480,83\n12674,3712,83\n16387,4096,83\n20484,4096,83\n";
 constexpr char cramped[] = "label: dos\n4096,4096,83\n8192,57344,5\n40960,4096,83\n22528,4096,83\n8194,4096,83\n";
+constexpr char behind[] = "label: dos\n40960,4096,83\n8192,28672,5\n10240,8192,83\n";
 constexpr char named[] =
     "label: gpt\nstart=8192,size=4096,name=system,attrs=\"RequiredPartition,LegacyBIOSBootable,GUID:60\",type=U\n"
     "start=20480,size=4096,attrs=LegacyBIOSBootable\n";
@@ -159,6 +160,8 @@ Common::Error commitWith(const Move& move, const Disks disks, const std::string&
               std::ranges::count(after, '=') >= std::ranges::count(before, '='))
       << after;
   EXPECT_TRUE(move.overlaps || message.find("damaged") == std::string::npos) << message;
+  const bool isGpt = move.table == std::string(named);  // its two copies differ for a moment
+  EXPECT_EQ(isGpt ? "" : complaintsAbout(disks.first), "");
   EXPECT_TRUE(result.failed() || after == move.result || faults.ends_with("lost")) << after;
   return result;
 }
@@ -249,7 +252,10 @@ INSTANTIATE_TEST_SUITE_P(
              moved(idOfC, {{Do::setPrimary, 1}, {Do::setStart, 71680}, {Do::setLength, 4096}}),
              "1:2048,4096=A 3:71680,4096=C 5:10240,4096=B 6:40960,4096=D | 1:2048,8192=Z"},
         Move{"into the extended partition", logicals, moved(idOfA, {{Do::setPrimary, 0}, {Do::setStart, 51200}}),
-             "5:10240,4096=B 6:22528,4096=C 7:40960,4096=D 8:51328,4096=A | 1:2048,8192=Z"}));
+             "5:10240,4096=B 6:22528,4096=C 7:40960,4096=D 8:51328,4096=A | 1:2048,8192=Z"},
+        Move{"to where the extended partition has to grow for it", behind,
+             moved(idOfA, {{Do::setPrimary, 0}, {Do::setStart, 49152}}),
+             "5:10240,8192=B 6:49280,4096=A | 1:2048,8192=Z"}));
 
 TEST(ApiMovesToTheFront, StopAtTheNeighbourThoughTheyKeepTheirEnd) {
   const Disks disks(Move{"", primaries, {}, ""});

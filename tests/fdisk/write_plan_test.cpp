@@ -109,6 +109,20 @@ const Case cases[] = {
      {601, 60},
      {601, 55},
      {500}},
+    {"over the one before, and as long as to reach over its own old place",
+     {{64, {200, 40}}, {135, {241, 20}}, {400, {401, 20}}, {65, {66, 40}}, {320, {321, 40}}},
+     {{64, {401, 20}}, {65, {66, 40}}, {320, {321, 40}}, {135, {136, 180}}},
+     {241, 20},
+     {200, 40},
+     {136, 180},
+     {135}},
+    {"into the first table, with only its own last sector left for that of the next",
+     {{64, {400, 50}}, {300, {350, 50}}},
+     {{64, {200, 50}}, {399, {400, 50}}},
+     {350, 50},
+     {},
+     {200, 50},
+     {}},
     {"to where only its own last sector is left for the table",
      {{64, {400, 50}}, {65, {66, 100}}, {300, {301, 60}}},
      {{64, {66, 100}}, {300, {301, 60}}, {449, {450, 50}}},
@@ -127,7 +141,9 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
     MemoryDisk disk(extendedEnd);
     for (const auto& [sector, table] : before) write(disk, sector, table);
     bool isOverwritten = false;
-    for (const Format::ExtendedTable& step : Mbr::planWritesInPlace(before, after, c.renewed)) {
+    const bool needsDetour = c.renewed.empty() && Mbr::needsDetour(before, after);
+    for (const Format::ExtendedTable& step : needsDetour ? Mbr::planWrites(before, after, {}, Mbr::Gone::moved).value()
+                                                         : Mbr::planWritesInPlace(before, after, c.renewed)) {
       write(disk, step.sector, step.table);
       const std::vector<Partition> shown = partitionsOn(disk);
       isOverwritten |= step.sector >= c.moved.first && step.sector < c.moved.first + c.moved.second;

@@ -351,9 +351,10 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   const auto isNew = [](const MbrTableHolder* table) {
     return table->unwritten == MbrTableHolder::Unwritten::newTable;
   };
-  if (disk.getLayout(0).state.origin == TableOrigin::planned || std::ranges::none_of(tables, isNew)) return {};
+  const bool isInOrder = std::ranges::none_of(tables, isNew) && !tables.front()->isWrittenLast;
+  if (disk.getLayout(0).state.origin == TableOrigin::planned || isInOrder) return {};
   Medium medium(disk);
-  const std::optional<Fdisk::Mbr::Tables> old = readWholeChain(medium);
+  std::optional<Fdisk::Mbr::Tables> old = readWholeChain(medium);
   const auto isInUse = [&](const MbrTableHolder* table) { return isNew(table) && old->contains(table->first); };
   if (!old) return {};
 
@@ -363,9 +364,15 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
     if (readTable(medium, table->first, sector).failed() || !sector.isSigned()) sector = {};
     if (Error error = table->putEntries(sector); error.failed()) return error;
   }
-  // With none in use, one may still lie in the old place of a partition that has moved. That needs no other sector.
+  if (const auto longer = Fdisk::Mbr::growExtendedFirst(*old, wanted)) {
+    if (Error error = writeSteps(medium, {{0, *longer}}); error.failed()) return error;
+    old->at(0) = *longer;
+  }
+  // With none in use, one may still lie in the old place of a partition that has moved.
   std::optional<Fdisk::Mbr::WritePlan> plan;
-  if (std::ranges::any_of(tables, isInUse)) plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry());
+  if (std::ranges::any_of(tables, isInUse) || Fdisk::Mbr::needsDetour(*old, wanted)) {
+    plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry(), Fdisk::Mbr::Gone::moved);
+  }
   const auto replaceInPlace = [&] {
     std::set<std::uint64_t> renewed;
     for (const MbrTableHolder* table : tables) {

@@ -9,6 +9,7 @@ namespace Fdisk::Mbr {
 
 using Format::ExtendedTable;
 using Format::MbrEntry;
+using Format::MbrSector;
 
 namespace {
 
@@ -40,14 +41,23 @@ std::vector<ExtendedTable> seenChainOf(const Tables& tables) {
   return chain;
 }
 
+std::uint64_t endOfExtended(const Tables& tables) {
+  const MbrEntry extended = extendedEntry(tables);
+  return std::uint64_t{extended.start.value()} + extended.count.value();
+}
+
 /// Where both the MBR and an extended table change, whichever gains goes first: no partition lies outside in between.
 bool goesFirst(const Tables& before, const Tables& after) {
   const auto size = [](const Tables& tables) {
-    const MbrEntry extended = extendedEntry(tables);
-    return std::pair(std::ranges::count_if(tables.at(0).entries, isPartition),
-                     std::uint64_t{extended.start.value()} + extended.count.value());
+    return std::pair(std::ranges::count_if(tables.at(0).entries, isPartition), endOfExtended(tables));
   };
   return size(after) > size(before);
+}
+
+/// Both gain where a primary partition becomes a logical one behind all others.
+bool growsLast(const Tables& before, const Tables& after) {
+  const bool isSame = extendedEntry(before).start.value() == extendedEntry(after).start.value();
+  return isSame && endOfExtended(after) > endOfExtended(before) && !goesFirst(before, after);
 }
 
 /// What tables and partitions take, before or after. Sectors are handed out from what they leave.
@@ -204,8 +214,23 @@ bool leavesExtended(const Tables& tables) {
   });
 }
 
-/// Whether each write leaves the old partitions or the new ones, none over a table, and a sound chain.
-bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after, Shown which) {
+/// The old places of partitions that go or move.
+std::vector<Partition> placesLeft(const Tables& before, const Tables& after) {
+  const std::vector<Partition> old = partitionsIn(before, Shown::data), wanted = partitionsIn(after, Shown::data);
+  std::vector<Partition> left;
+  std::ranges::set_difference(old, wanted, std::back_inserter(left));
+  return left;
+}
+
+bool holds(const Partition& partition, std::uint64_t sector) {
+  const auto [first, count, type] = partition;
+  return type != 0 && sector >= first && sector - first < count;
+}
+
+/// Whether each write leaves the old partitions or the new ones, none over a table, and a sound chain. The kept ones
+/// aren't written to while they are shown.
+bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables& after, Shown which,
+                      const std::vector<Partition>& kept) {
   // Beside such an entry the database of dynamic disks says what lies where. It is on the disk before the table.
   const auto isDynamic = [](const auto& partitions) {
     return std::ranges::any_of(partitions,
@@ -215,6 +240,10 @@ bool survivesEveryCut(const WritePlan& plan, const Tables& before, const Tables&
   const auto oldOutside = reachingOut(before), wantedOutside = reachingOut(after);
   Tables now = before;
   return std::ranges::all_of(plan, [&](const ExtendedTable& step) {
+    const auto isOverwritten = [&](const Partition& place) {
+      return holds(place, step.sector) && std::ranges::count(partitionsIn(now, Shown::data), place) != 0;
+    };
+    if (std::ranges::any_of(kept, isOverwritten)) return false;
     now[step.sector] = step.table;
     if (coversTable(now) || leavesExtended(now)) return false;
     const auto shown = partitionsIn(now, which);
@@ -323,16 +352,12 @@ WritePlan unlinkRenewedTables(Tables& tables, const Tables& after, const std::se
   return plan;
 }
 
-/// Whether a new table lies in the old place of a partition that has moved clear of it.
+/// Whether a new table lies in the old place of a partition.
 bool overwritesOldPlace(const Tables& before, const Tables& after) {
-  const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
-  std::vector<Partition> left = wholeIn(before, wanted);
-  std::erase_if(left, [&](const Partition& old) { return std::ranges::binary_search(wanted, old); });
+  const std::vector<Partition> left = placesLeft(before, after);
   return std::ranges::any_of(after, [&](const auto& table) {
-    return !before.contains(table.first) && std::ranges::any_of(left, [&](const Partition& old) {
-      const auto [first, count, type] = old;
-      return type != 0 && table.first >= first && table.first - first < count;
-    });
+    const auto isThere = [&](const Partition& place) { return holds(place, table.first); };
+    return !before.contains(table.first) && std::ranges::any_of(left, isThere);
   });
 }
 
@@ -384,7 +409,24 @@ MbrEntry extendedEntry(const Tables& tables) {
   return root.linkSlot() < root.table.entries.size() ? root.table.entries[root.linkSlot()] : MbrEntry{};
 }
 
-std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry) {
+std::optional<MbrSector> growExtendedFirst(const Tables& before, const Tables& after) {
+  const std::uint64_t oldEnd = endOfExtended(before), end = endOfExtended(after);
+  const auto isInTheWay = [&](const MbrEntry& entry) {
+    const std::uint64_t first = entry.start.value();
+    return isPartition(entry) && first < end && first + entry.count.value() > oldEnd;
+  };
+  MbrSector mbr = before.at(0);
+  if (!growsLast(before, after) || std::ranges::any_of(mbr.entries, isInTheWay)) return std::nullopt;
+  mbr.entries[ExtendedTable{0, mbr}.linkSlot()] = extendedEntry(after);
+  return mbr;
+}
+
+bool needsDetour(const Tables& before, const Tables& after) {
+  return growsLast(before, after) ||
+         (overwritesOldPlace(before, after) && planThroughOldEntry(before, after, {}).empty());
+}
+
+std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry, Gone gone) {
   const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);
   if (chainOf(after).empty()) return direct;
   if (confusesGarbage(before, after)) return std::nullopt;
@@ -423,9 +465,10 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
     plans.push_back(planDetour(before, after, heads.back(), links, spare, geometry));
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
+  const std::vector<Partition> kept = gone == Gone::moved ? placesLeft(before, after) : std::vector<Partition>();
   for (const Shown which : {Shown::all, Shown::data}) {
     for (const std::optional<WritePlan>& plan : plans) {
-      if (plan && survivesEveryCut(*plan, before, after, which)) return plan;
+      if (plan && survivesEveryCut(*plan, before, after, which, kept)) return plan;
     }
   }
   return std::nullopt;
@@ -433,9 +476,9 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
 
 WritePlan planWritesInPlace(const Tables& before, const Tables& after, const std::set<std::uint64_t>& renewed) {
   if (extendedEntry(before).start.value() != extendedEntry(after).start.value()) return {};
-  if (renewed.empty()) {
-    return overwritesOldPlace(before, after) ? planThroughOldEntry(before, after, renewed) : WritePlan();
-  }
+  if (renewed.empty() && !overwritesOldPlace(before, after)) return {};
+  const WritePlan throughOldEntry = planThroughOldEntry(before, after, renewed);
+  if (renewed.empty() || !throughOldEntry.empty()) return throughOldEntry;
   const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
   Tables unlinked = before;
   const WritePlan unlinking = unlinkRenewedTables(unlinked, after, renewed);
@@ -460,7 +503,7 @@ WritePlan planWritesInPlace(const Tables& before, const Tables& after, const std
       }
     }
   }
-  return planThroughOldEntry(before, after, renewed);
+  return {};
 }
 
 }  // namespace Fdisk::Mbr

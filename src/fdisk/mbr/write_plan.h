@@ -21,8 +21,19 @@ Format::MbrEntry extendedEntry(const Tables& tables);
 /// back afterwards.
 using WritePlan = std::vector<Format::ExtendedTable>;
 
+/// The MBR with its extended partition as long as it is to be, where that should be written before all else: no link
+/// leads out of it then. Nothing where something primary still lies there.
+std::optional<Format::MbrSector> growExtendedFirst(const Tables& before, const Tables& after);
+
+/// Whether a power cut would harm a chain or a partition if new tables were written first, and then the links to them.
+bool needsDetour(const Tables& before, const Tables& after);
+
+/// Why a partition isn't in its place any more. One that has moved is needed there until its new entry is shown.
+enum class Gone { deleted, moved };
+
 /// Nothing when the change needs sectors to borrow and there are none.
-std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry);
+std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry,
+                                    Gone gone = Gone::deleted);
 
 /// Borrows no sector. A partition that has been copied to its new place may have the old entry meanwhile, or both, and
 /// one that it has replaced none. All others keep theirs. As far as there is such an order. The renewed tables are
