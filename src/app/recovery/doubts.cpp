@@ -43,7 +43,7 @@ class Weighing {
     std::ranges::copy_if(regions, std::back_inserter(regions_),
                          [&](const auto& r) { return r.disk == disk.getNumber(); });
     for (FoundPartition& find : finds) {
-      if (find.disk == disk.getNumber()) (find.isHidden ? hidden_ : finds_).push_back(&find);
+      if (find.disk == disk.getNumber() && !find.isHidden) finds_.push_back(&find);
     }
     std::ranges::sort(finds_, {}, &FoundPartition::start);
     for (const holder* item = disk.holders.head; item; item = item->link.next) {
@@ -764,9 +764,6 @@ class Weighing {
                                                  : LostVolume::doubted;
       disk_.lostVolumes.push_back({find->start, find->volumeLength, standing, find->oldTable, !find->rivals.empty()});
     }
-    for (const FoundPartition* find : hidden_) {
-      disk_.lostVolumes.push_back({find->start, find->volumeLength, LostVolume::doubted});
-    }
     for (const ForeignVolume& volume : volumes_) {
       const FoundPartition* host = certainHostOf(volume);
       const std::uint64_t length = host ? std::min(volume.length, host->volumeEnd() - volume.start) : volume.length;
@@ -781,7 +778,6 @@ class Weighing {
   std::vector<SectorRange> besideGpt_;  // read once: a chain of logical partitions may be long
   std::vector<SearchRegion> regions_;
   std::vector<FoundPartition*> finds_;     // by start
-  std::vector<FoundPartition*> hidden_;    // they cast no doubt on others
   std::vector<const holder*> partitions_;  // in the table, without those that are only queued
   std::vector<ForeignVolume> volumes_;
   struct Overwritten {

@@ -47,7 +47,7 @@ struct FoundPartition {
   bool lacksEntry = false;      // it conflicts, though nothing that will be restored lies in its place
   bool lacksDisk = false;       // the same, since its disk was unplugged
   bool hasLostFolders = false;  // something newer was written over them
-  bool isHidden = false;        // by a reserved partition over its start: it may be older than all that is lost
+  bool isHidden = false;        // a reserved partition lies over its start: it may be older, and sways no other find
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;
   bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older

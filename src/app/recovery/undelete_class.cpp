@@ -319,7 +319,8 @@ void undelete_class::lookIntoHybridPartitions() {
 bool undelete_class::isCopy(const FoundPartition& found) const {
   const bool isVolume = !found.hasLostFolders && found.details->error.code() != resizer::ErrorCode::corruptStructure;
   return !isVolume && std::ranges::any_of(finds, [&](const FoundPartition& earlier) {
-    return earlier.disk == found.disk && found.start - earlier.start < earlier.length && found.isSameVolume(earlier);
+    return earlier.disk == found.disk && !earlier.isHidden && found.start - earlier.start < earlier.length &&
+           found.isSameVolume(earlier);
   });
 }
 
@@ -348,7 +349,7 @@ void undelete_class::probe(Candidate candidate) {
   const std::optional<FoundPartition> found = disk ? probePlace(*disk, regions[region_], place) : std::nullopt;
   if (!found || isCopy(*found) || noteAsPieceOfDynamicVolume(*disk, *found, *state_.notes)) return;
   const auto isSame = [&](const FoundPartition& other) {
-    return other.disk == found->disk && other.isSameVolume(*found);
+    return other.disk == found->disk && !other.isHidden && other.isSameVolume(*found);
   };
   // A file in one that is certain, or what swapping has left, would only raise a question. What lies in any other may
   // be newer than that, and one that a hybrid MBR names has raised it already.
