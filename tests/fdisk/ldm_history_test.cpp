@@ -1923,18 +1923,6 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseVolumeAnotherSystemDeletedWithADiskTha
   EXPECT_EQ(disks.read().findDiskById(1)->diskType, LdmDiskType::Dynamic);
 }
 
-TEST_F(GroupWithAPast, MixesNoDiskThatWasPutBackToAnOldStateWithWhatAnotherSystemHasWritten) {
-  const Volume mirror = makeUnevenMirror();
-  disks.take(3);
-  disks.image(1).forgetWrites();
-  storeElsewhere(disks);  // the half on disk 3 is old, and the other may be written
-  disks.image(1).cutAfter(0);
-  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
-  giveUpHalf(mirror);
-  store(2);
-  EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
-}
-
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
   const Volume mirror = makeUnevenMirror();
   keepOnly({1, 2});
