@@ -370,7 +370,8 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   }
   // With none in use, one may still lie in the old place of a partition that has moved.
   std::optional<Fdisk::Mbr::WritePlan> plan;
-  if (std::ranges::any_of(tables, isInUse) || Fdisk::Mbr::needsDetour(*old, wanted)) {
+  const bool risksOthers = std::ranges::any_of(tables, isInUse);
+  if (risksOthers || Fdisk::Mbr::needsDetour(*old, wanted)) {
     plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry(), Fdisk::Mbr::Gone::moved);
   }
   const auto replaceInPlace = [&] {
@@ -389,6 +390,8 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
     const bool isTaken =
         std::ranges::any_of(disk.lostVolumes, isThere) || std::ranges::any_of(disk.usedAndLost, isUsed);
     if (isTaken || readTable(medium, step.sector, borrowed[step.sector]).failed()) return replaceInPlace();
+    // It may be a lost partition's, and would keep the stand-in after a power cut.
+    if (!risksOthers && borrowed[step.sector] != MbrSector()) return replaceInPlace();
   }
 
   Error error = writeSteps(medium, *plan);
