@@ -150,7 +150,7 @@ std::optional<FoundPartition> findUnderReserved(stddisk& disk) {
     // One that lies under others, too, is what the disk held before them.
     bool isOlder = hasSuccessorBehind(disk, end, *volume);
     for (const holder* item = reserved; item; item = item->link.next)
-      isOlder |= item->isPartition() && item->first >= end && item->first < volumeEnd;
+      isOlder |= item->isPartition() && item->first >= start && item->first < volumeEnd;
     if (volumeEnd <= end || isOlder) continue;
     FoundPartition found = makeOverlongFind(disk, *reserved, *volume);
     found.isHidden = true;
