@@ -112,8 +112,8 @@ static Error joinGroup(stddisk& disk, std::uint32_t value, const Common::Guid& g
   if (lastPartition(disk) || !Fdisk::Format::isWholeDiskMember(medium)) return disk.assignToDiskGroup(value, group);
   const std::uint64_t place = Fdisk::Format::memberPlace / disk.sectorSize();
   Fdisk::AlignedBuffer superblock(disk.sectorSize());
-  Error error = medium.readExactly(place, superblock.data(), 1);
-  if (error.ok()) error = Fdisk::Format::endWholeDiskMember(medium);
+  if (Error error = medium.readExactly(place, superblock.data(), 1); error.failed()) return error;
+  Error error = Fdisk::Format::endWholeDiskMember(medium);
   if (error.ok()) error = disk.assignToDiskGroup(value, group);
   // The RAID may be in use after all, under the table of an earlier life.
   if (error.failed()) traceText(1, Fdisk::writeKept(medium, place, superblock.data(), 1));
