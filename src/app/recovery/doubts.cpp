@@ -384,6 +384,14 @@ class Weighing {
     return host.details->fileSystem == resizer::FSType::lvm && isLogicalVolume(find, host.start, host.volumeLength);
   }
 
+  /// Start and length of an LVM in front of all that the table has room for, or whose first sector has become an
+  /// extended partition's table. Then the first logical partition begins where the first logical volume did.
+  bool isInHeadlessLvm(const FoundPartition& find, const std::pair<const std::uint64_t, std::uint64_t>& lvm) const {
+    const bool isUnderTable = lvm.first * disk_.sectorSize() >= 1 << 20;
+    const bool mayBeLogicalPartition = isUnderTable && (find.oldTable != 0 || find.follows(lvm.first));
+    return isLogicalVolume(find, lvm.first, lvm.second) && !mayBeLogicalPartition;
+  }
+
   /// Where a volume was before it was moved, its old files say nothing of its new place.
   bool liesInOldPlaceOf(const FoundPartition& find, const FoundPartition& host) const {
     return findAround(host.start, [&](const FoundPartition& other) {
@@ -729,8 +737,7 @@ class Weighing {
       return set(Doubt::inOtherFind, host->details->label);
     }
     if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);
-    const auto isIn = [&](const auto& lvm) { return isLogicalVolume(find, lvm.first, lvm.second); };
-    if (std::ranges::any_of(notes_.lvmVolumes, isIn))
+    if (std::ranges::any_of(notes_.lvmVolumes, [&](const auto& lvm) { return isInHeadlessLvm(find, lvm); }))
       return set(Doubt::inForeignVolume, resizer::nameOfType(resizer::FSType::lvm));
     if (const holder* same = partitionLike(find)) return set(Doubt::copyOfPartition, same->getDeviceName());
     const bool mayBePiece = mayBePieceOfDynamicVolume(find);

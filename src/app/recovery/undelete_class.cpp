@@ -289,15 +289,20 @@ void undelete_class::lookIntoPartitions(std::uint64_t reach) {
 void undelete_class::lookInFrontOfPartitions() {
   stddisk& disk = *selectDisk(regions[region_].disk);
   const std::uint64_t end = std::min<std::uint64_t>(regions[region_].first, (1 << 20) / disk.sectorSize());
+  const auto noteLvmAt = [&](std::uint64_t place) {
+    PartitionParameters volume;
+    initDiskExtent(volume, &disk, place, disk.lastSector() + 1 - place);
+    volume.candidates = 1u << resizer::FSType::lvm;
+    if (resizer::ProbePartition(volume).ok() && volume.type == resizer::FSType::lvm)
+      state_.notes->lvmVolumes.emplace(place, volume.fileSystemSize);
+  };
   resizer::SearchState state;
   state.cancelFlag = &stopRequested_;
   std::optional<std::uint64_t> place = 0;
-  while (*place + 1 < end && (place = resizer::nextCandidate(disk, *place + 1, end - 1, state))) {
-    PartitionParameters volume;
-    initDiskExtent(volume, &disk, *place, disk.lastSector() + 1 - *place);
-    volume.candidates = 1u << resizer::FSType::lvm;
-    if (resizer::ProbePartition(volume).ok() && volume.type == resizer::FSType::lvm)
-      state_.notes->lvmVolumes.emplace(*place, volume.fileSystemSize);
+  while (*place + 1 < end && (place = resizer::nextCandidate(disk, *place + 1, end - 1, state))) noteLvmAt(*place);
+  // An extended partition's table may stand where one began, too.
+  for (const SearchRegion& region : regions) {
+    if (region.disk == disk.getNumber() && region.first > end) noteLvmAt(region.first - 1);
   }
 }
 

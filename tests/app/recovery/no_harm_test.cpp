@@ -299,6 +299,12 @@ const Case cases[] = {
      "1+28(in LVM) 29+20(in LVM) 70+10",
      "gpt 1:70+10",
      std::nullopt},
+    {"LogicalVolumesOfAnLvmUnderTheTableOfAnExtendedPartition",
+     {lvmLabel(MiB, 60 * MiB), at(10, 8, ext4), table("label: dos\\n1M,,5\\n2M,30M\\n70M,10M"), at(2, 6, ext4),
+      at(70, 10, ext4), deleted("5")},
+     "2+6 10+8(in LVM)",
+     "dos 5:2+6 6:70+10",
+     std::nullopt},
     {"AGuestInAFind", {emptyTable, at(1, 60, ext4), guestWithLoader}, "1+60 21+10(in find)", "dos 1:1+60"},
 
     {"XfsAtAnUnusualPlaceBehindAPartition",
