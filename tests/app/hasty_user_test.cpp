@@ -49,6 +49,16 @@ TEST_F(HastyUser, ReadsThatNothingWasFoundBeforeTheProgramEnds) {
   see("made a partition after the loss");
 }
 
+TEST_F(HastyUser, EndsTheProgramUnaskedWhenNothingFoundCanComeBack) {
+  outputOf("mke2fs -q -F -t ext4 -E offset=1048576 " + disk.path() + " 64M");
+  disk.sfdisk("label: gpt\nfirst-lba: 34\n34,32734,E3C9E316-0B5C-4DB8-817D-F92DF00215AE");
+  startOnDisk();
+  pass({welcome, mode});
+  see("What it found can't be restored");
+  press("Cancel");
+  seeEnd();
+}
+
 TEST_F(HastyUser, EnterThatIsHeldDoesNotProceed) {
   losePartitions(1);
   startOnDisk();

@@ -275,7 +275,7 @@ bool recover_wizard::canGoBack(int id) {
 
 bool recover_wizard::canClose() {
   if (questionOpen_) return false;
-  const bool mayLose = news().progress != SearchNews::finished || !news().finds.empty();
+  const bool mayLose = news().progress != SearchNews::finished || news().hasRestorableFinds();
   if (mayLose && !committed_ && getCurrentPage() != END) {
     questionOpen_ = true;
     const bool ends = Box::confirm(this, catalogueTexts[Text::quitQuestion]);
@@ -302,8 +302,8 @@ void recover_wizard::continueSearch() {
 }
 
 bool recover_wizard::discardSearch() {
-  const bool tookLong =
-      news().method == undelete_class::complete && (news().progress != SearchNews::finished || !news().finds.empty());
+  const bool tookLong = news().method == undelete_class::complete &&
+                        (news().progress != SearchNews::finished || news().hasRestorableFinds());
   if (tookLong && !Box::confirm(this, catalogueTexts[Text::discardSearchQuestion])) return false;
   if (!search_->stop()) return false;
   search_->discardFinds();

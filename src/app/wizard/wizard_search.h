@@ -19,6 +19,8 @@ struct SearchNews {
   bool hasCertainFinds() const;
   /// Those that come back if the user ticks them.
   bool hasUncertainFinds() const;
+  /// Others are only shown: they lie under a partition.
+  bool hasRestorableFinds() const { return hasCertainFinds() || hasUncertainFinds(); }
 
   std::uint64_t serial = 0;  // later news have higher ones
   undelete_class::Method method = undelete_class::quick;
