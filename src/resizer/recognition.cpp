@@ -224,4 +224,12 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   return !hasFolders && error.code() != ErrorCode::readFailed && error.code() != ErrorCode::canceled;
 }
 
+bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition) {
+  GenericPartitionInfo found;
+  bool hasThem = true;
+  const Common::Error error =
+      runEntry([&] { hasThem = RecogniseFileSystem(partition, found, Unreadable::isZeros)->HasSpareSuperblocks(); });
+  return error.ok() && !hasThem;
+}
+
 }  // namespace resizer

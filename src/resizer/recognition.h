@@ -25,6 +25,9 @@ Common::Error CheckPartitionSnapshot(GenericPartitionInfo& partition, Fdisk::Sna
 /// Whether a file system that was recognised there is only the remains of one: a newer one lies over its folders.
 bool HasLostItsFolders(const GenericPartitionInfo& partition);
 
+/// Whether something lies over a part of one that still has its folders.
+bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition);
+
 /// Of the file system that the record names. Nothing when they can't be read, either.
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition);
 /// When it was made, in seconds since 1970.

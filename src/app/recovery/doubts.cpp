@@ -415,6 +415,18 @@ class Weighing {
     });
   }
 
+  /// An encrypted volume of unknown length that may have written over a part of the find. One that is whole may as well
+  /// be its neighbour.
+  const Note* encryptedVolumeOver(const FoundPartition& find) const {
+    const SearchRegion* region = find.isPartlyOverwritten ? regionAt(find.start) : nullptr;
+    const auto mayReachInto = [&](const Note& note) {
+      return note.isEncrypted && note.length == 0 && note.start < find.volumeEnd() && regionAt(note.start) == region &&
+             oldLengthAt(note.start) == 0;
+    };
+    const auto found = region ? std::ranges::find_if(notes_.volumes, mayReachInto) : notes_.volumes.end();
+    return found == notes_.volumes.end() ? nullptr : &*found;
+  }
+
   /// Of the place of a partition that remains tell of: whether nothing that was found shows them to be older. Where
   /// they are trusted, any volume may be a file.
   bool holdsOnlyFiles(std::uint64_t first, std::uint64_t end, bool isTrusted) const {
@@ -730,6 +742,7 @@ class Weighing {
     }
     if (find.hasLostFolders) return set(Doubt::lostFolders, {});
     const Note* overwritten = overwrittenVolumeOver(find);
+    if (!overwritten) overwritten = encryptedVolumeOver(find);
     if (const Note* volume = overwritten ? overwritten : goneRaidUnder(find))
       return set(Doubt::inForeignVolume, Common::fromUtf8(volume->kind));
     if (const FoundPartition* host = doubtfulHostOf(find)) {

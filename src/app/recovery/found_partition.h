@@ -44,10 +44,11 @@ struct FoundPartition {
   std::uint64_t disk = 0, start = 0, length = 0;
   bool primary = false;
   State state = found;
-  bool lacksEntry = false;      // it conflicts, though nothing that will be restored lies in its place
-  bool lacksDisk = false;       // the same, since its disk was unplugged
-  bool hasLostFolders = false;  // something newer was written over them
-  bool isHidden = false;        // a reserved partition lies over its start: it may be older, and sways no other find
+  bool lacksEntry = false;           // it conflicts, though nothing that will be restored lies in its place
+  bool lacksDisk = false;            // the same, since its disk was unplugged
+  bool hasLostFolders = false;       // something newer was written over them
+  bool isPartlyOverwritten = false;  // though it still has its folders
+  bool isHidden = false;  // a reserved partition lies over its start: it may be older, and sways no other find
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;
   bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older

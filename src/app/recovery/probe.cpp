@@ -80,6 +80,7 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   found.length = found.details->length;
   found.primary = found.details->has(FXQPartitionItem::isPrimary);
   found.hasLostFolders = resizer::HasLostItsFolders(volume);
+  found.isPartlyOverwritten = resizer::HasLostSpareSuperblocks(volume);
   found.fileBirths = resizer::FindFileBirths(volume);
   found.birth = resizer::FindBirth(volume).value_or(0);
   if (const std::optional<OldTable> table = findOldTable(disk, place)) {

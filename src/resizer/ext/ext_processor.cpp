@@ -164,6 +164,24 @@ bool ExtProcessor::HasRootFolder() const {
          readStructure<char>(block * blockSize + sizeof itself) == '.';
 }
 
+bool ExtProcessor::HasSpareSuperblocks() const {
+  const Layout layout(readStructure<Superblock>(Superblock::place));
+  const auto isOverwritten = [&](std::uint32_t group) {
+    if (!layout.hasSuperblock(group)) return false;
+    const auto spare = readStructure<Superblock>(layout.groupStart(group) * layout.blockSize);
+    // What was discarded, or can't be read, proves nothing.
+    const bool isBlank = spare.magic.value() == 0 && spare.inodeCount.value() == 0;
+    return spare.magic.value() != Superblock::validMagic && !isBlank;
+  };
+  // Old volumes have one in each group. These are enough.
+  for (const std::uint32_t base : {3, 5, 7}) {
+    for (std::uint64_t group = base == 3 ? 1 : base; group < layout.groupCount; group *= base) {
+      if (isOverwritten(static_cast<std::uint32_t>(group))) return false;
+    }
+  }
+  return true;
+}
+
 void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {
   auto super = readStructure<Superblock>(Superblock::place);
   // What the journal still holds could bring the old superblock back.

@@ -35,6 +35,7 @@ class ExtProcessor : public FSProcessor {
   /// A volume with features that can't be rewritten has only the quick look, at its superblock.
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   bool HasRootFolder() const override;
+  bool HasSpareSuperblocks() const override;
   std::optional<std::uint64_t> ReadBirth() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;

@@ -70,6 +70,8 @@ class FSProcessor {
   /// Whether the folder that holds all files is where the superblock leads. What a newer volume lies over has lost it,
   /// though its first sectors may be whole. True for types without folders.
   virtual bool HasRootFolder() const { return true; }
+  /// False when something lies over one of its spare superblocks. A volume in use never loses them.
+  virtual bool HasSpareSuperblocks() const { return true; }
   /// Of some of the first files. Nothing for a type whose ids are never given twice.
   virtual std::optional<FileBirths> ReadFileBirths() const { return std::nullopt; }
   /// When the volume was made, in seconds since 1970. Nothing for a type that doesn't tell.
