@@ -158,3 +158,22 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
       EXPECT_EQ(std::memcmp(disk.sector(sector).data(), &table, sizeof table), 0);
   }
 }
+
+TEST(MbrStandIns, LieInNoForeignVolumeWhereOtherSectorsAreFree) {
+  const Mbr::Tables before = makeTables({{64, {400, 50}}, {300, {350, 50}}}),
+                    after = makeTables({{64, {200, 50}}, {399, {400, 50}}});
+  const auto borrowed = [&](const Mbr::Foreign& foreign) {
+    std::vector<std::uint64_t> sectors;
+    for (const Format::ExtendedTable& step :
+         Mbr::planWrites(before, after, {}, Mbr::Gone::moved, foreign).value_or(Mbr::WritePlan())) {
+      if (!before.contains(step.sector) && !after.contains(step.sector)) sectors.push_back(step.sector);
+    }
+    return sectors;
+  };
+  const std::vector<std::uint64_t> first = borrowed({});
+  ASSERT_FALSE(first.empty());
+  const std::uint64_t start = first.front() - 20, end = first.front() + 1;
+  EXPECT_THAT(borrowed({{start, end}}),
+              testing::AllOf(testing::Not(testing::IsEmpty()),
+                             testing::Each(testing::AnyOf(testing::Lt(start), testing::Ge(end)))));
+}

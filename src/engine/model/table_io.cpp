@@ -372,7 +372,10 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   std::optional<Fdisk::Mbr::WritePlan> plan;
   const bool risksOthers = std::ranges::any_of(tables, isInUse);
   if (risksOthers || Fdisk::Mbr::needsDetour(*old, wanted)) {
-    plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry(), Fdisk::Mbr::Gone::moved);
+    Fdisk::Mbr::Foreign foreign;
+    for (const LostVolume& lost : disk.lostVolumes) foreign.emplace_back(lost.first, lost.end());
+    for (const VolumeExtent& used : disk.usedAndLost) foreign.emplace_back(used.first, used.first + used.count);
+    plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry(), Fdisk::Mbr::Gone::moved, foreign);
   }
   const auto replaceInPlace = [&] {
     std::set<std::uint64_t> renewed;
@@ -385,11 +388,7 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   Fdisk::Mbr::Tables borrowed;
   for (const Fdisk::Format::ExtendedTable& step : *plan) {
     if (wanted.contains(step.sector)) continue;
-    const auto isThere = [&](const LostVolume& volume) { return volume.holds(step.sector); };
-    const auto isUsed = [&](const VolumeExtent& used) { return step.sector - used.first < used.count; };
-    const bool isTaken =
-        std::ranges::any_of(disk.lostVolumes, isThere) || std::ranges::any_of(disk.usedAndLost, isUsed);
-    if (isTaken || readTable(medium, step.sector, borrowed[step.sector]).failed()) return replaceInPlace();
+    if (readTable(medium, step.sector, borrowed[step.sector]).failed()) return replaceInPlace();
     // It may be a lost partition's, and would keep the stand-in after a power cut.
     if (!risksOthers && borrowed[step.sector] != MbrSector()) return replaceInPlace();
   }

@@ -63,7 +63,8 @@ bool growsLast(const Tables& before, const Tables& after) {
 /// What tables and partitions take, before or after. Sectors are handed out from what they leave.
 class SpareSectors {
  public:
-  SpareSectors(const Tables& before, const Tables& after) {
+  SpareSectors(const Tables& before, const Tables& after, const Foreign& foreign)
+      : taken_(foreign.begin(), foreign.end()) {
     for (const Tables* tables : {&before, &after}) {
       std::vector<ExtendedTable> all = seenChainOf(*tables);
       all.push_back({0, tables->at(0)});
@@ -426,7 +427,8 @@ bool needsDetour(const Tables& before, const Tables& after) {
          (overwritesOldPlace(before, after) && planThroughOldEntry(before, after, {}).empty());
 }
 
-std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry, Gone gone) {
+std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry, Gone gone,
+                                    const Foreign& foreign) {
   const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);
   if (chainOf(after).empty()) return direct;
   if (confusesGarbage(before, after)) return std::nullopt;
@@ -437,7 +439,7 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
                              const auto old = before.find(step.sector);
                              return step.sector != 0 && old != before.end() && !hasSameEntries(old->second, step.table);
                            });
-  const SpareSectors spare(before, after);
+  const SpareSectors spare(before, after, foreign);
   std::vector<std::optional<WritePlan>> plans;
   if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
   // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "fdisk/format/mbr.h"
@@ -31,9 +32,12 @@ bool needsDetour(const Tables& before, const Tables& after);
 /// Why a partition isn't in its place any more. One that has moved is needed there until its new entry is shown.
 enum class Gone { deleted, moved };
 
+/// Sectors that no entry names but that hold somebody's data, each from the first to the end.
+using Foreign = std::vector<std::pair<std::uint64_t, std::uint64_t>>;
+
 /// Nothing when the change needs sectors to borrow and there are none.
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry,
-                                    Gone gone = Gone::deleted);
+                                    Gone gone = Gone::deleted, const Foreign& foreign = {});
 
 /// Borrows no sector. A partition that has been copied to its new place may have the old entry meanwhile, or both, and
 /// one that it has replaced none. All others keep theirs. As far as there is such an order. The renewed tables are
