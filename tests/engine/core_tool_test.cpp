@@ -110,6 +110,18 @@ TEST(CoreTool, AddsAPartitionBehindTheImageOfAnInstallationStick) {
   EXPECT_EQ(tool(disk.path(), "mkpart 1 204800 1000 83\n"), "part 1 204800 1000 83\nok\n0\n");
 }
 
+TEST(CoreTool, TurnsADynamicDiskWithTheMarkOfARaidOverItsEntriesBack) {
+  DiskImage disk(300000);
+  EXPECT_EQ(tool(disk.path(), "label 1 gpt\nconvert 1\ncommit\n"), "ok\nok\nok\n0\n");
+  std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
+  superblock[36] = 8;  // its own sector
+  disk.setSector(8, std::as_bytes(std::span(superblock)));
+  EXPECT_THAT(tool(disk.path(), "list\nbasic 1\nlist\nmkpart 1 80000 1000 " + linuxData + "\n"),
+              testing::AllOf(testing::StartsWith("disk 1 gpt dynamic\n"), HasSubstr("\nok\nok\ndisk 1 gpt basic\n"),
+                             testing::EndsWith("\nok\n0\n")));
+  EXPECT_THAT(outputOf("sgdisk -v " + disk.path()), HasSubstr("No problems found"));
+}
+
 TEST(CoreTool, GoesOnAfterAnErrorButNotAfterNonsense) {
   DiskImage disk(100000);
   disk.sfdisk("2048,1000");

@@ -6,6 +6,9 @@
 
 #include "common/byte_view.h"
 #include "fdisk/buffer.h"
+#include "fdisk/format/gpt.h"
+#include "fdisk/format/mbr.h"
+#include "fdisk/gpt_types.h"
 #include "fdisk/kept_write.h"
 
 namespace Fdisk::Format {
@@ -36,11 +39,40 @@ const Kind* findKind(SimpleDisk& disk, AlignedBuffer& sector) {
   return found == std::end(kinds) ? nullptr : found;
 }
 
+bool isGptLeftByMember(SimpleDisk& disk) {
+  const std::optional<Gpt> gpt = Gpt::read(disk);
+  if (!gpt) return true;
+  bool isEmpty = true;
+  for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) {
+    const GptEntry entry = gpt->entry(slot);
+    const bool isDynamic = entry.type == GptType::ldmMetadata || entry.type == GptType::ldmData;
+    if (isDynamic && !gpt->mayBeOld()) return false;
+    isEmpty &= entry.isFree();
+  }
+  const std::uint64_t place = memberPlace / disk.sectorSize(), entries = gpt->primaryArray();
+  // Large sectors have the header there.
+  return isEmpty || place == 1 || (place >= entries && place < entries + gpt->arraySectors(disk));
+}
+
 }  // namespace
 
 bool isWholeDiskMember(SimpleDisk& disk) {
   AlignedBuffer sector(disk.sectorSize());
   return findKind(disk, sector) != nullptr;
+}
+
+bool isLeftByMember(SimpleDisk& disk) {
+  MbrSector mbr;
+  if (!isWholeDiskMember(disk) || readTable(disk, 0, mbr).failed()) return false;
+  if (!mbr.isSigned()) return true;
+  bool namesGpt = false;
+  for (unsigned slot = 0; slot < mbr.entries.size(); ++slot) {
+    const std::uint8_t type = mbr.typeOf(slot).type;
+    if (type == 0 || mbr.entries[slot].count.value() == 0) continue;
+    if (type != MbrEntry::protectiveType) return false;
+    namesGpt = true;
+  }
+  return !namesGpt || isGptLeftByMember(disk);
 }
 
 Common::Error endWholeDiskMember(SimpleDisk& disk) {

@@ -35,23 +35,6 @@ PSDriver::Location::Sectors PSMbrDriver::StoreMbrLocation::getStoreSectors() con
 
 static bool isProtective(const MbrRecord& record) { return record.type == Format::MbrEntry::protectiveType; }
 
-/// Whether the table is only what a RAID's member has left in sector 0. Partitions may be newer than the member, but
-/// not those of a GPT that its superblock was written over.
-static bool isLeftByMember(const MbrDiskImage& image) {
-  const auto isPartition = [](const MbrRecord& record) {
-    return (record.isData() || record.isExtended()) && !isProtective(record);
-  };
-  if (std::ranges::any_of(image.records(), isPartition) || !Format::isWholeDiskMember(image.disk())) return false;
-  if (std::ranges::none_of(image.records(), isProtective)) return true;
-  const std::optional<Format::Gpt> gpt = Format::Gpt::read(image.disk());
-  bool isEmpty = true;
-  for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) isEmpty &= gpt->entry(slot).isFree();
-  if (isEmpty) return true;
-  const std::uint64_t place = Format::memberPlace / image.disk().sectorSize(), entries = gpt->primaryArray();
-  // Large sectors have the header there.
-  return place == 1 || (place >= entries && place < entries + gpt->arraySectors(image.disk()));
-}
-
 Common::Error PSMbrDriver::ProcessDisks(const PortionMap&, const PortionMap& headLayer) {
   mbrTrace("Enter to process disks in Mbr Driver (id = %d)", static_cast<int>(id()));
   disks_ = headLayer;
@@ -62,7 +45,7 @@ Common::Error PSMbrDriver::ProcessDisks(const PortionMap&, const PortionMap& hea
   for (const auto& [diskId, portion] : rawPortionsByDisk(disks_)) {
     MbrDiskImage image(portion->view());
     Common::Error unread = image.read();
-    if (unread.ok() && isLeftByMember(image)) unread = coreError(ErrorCode::mbrMissing);
+    if (unread.ok() && Format::isLeftByMember(image.disk())) unread = coreError(ErrorCode::mbrMissing);
     const Common::Error fault = unread.ok() ? image.checkSound() : unread;
     const bool hasNoTable = fault.code() == ErrorCode::mbrMissing && fault.cause().ok();
     if (fault.failed() && !hasNoTable) faults_[diskId] = fault;
