@@ -279,10 +279,11 @@ TEST(ApiDiskCommands, TheStartAreaEndsBeforeTheFirstPartition) {
   }
 }
 
-TEST(ApiDiskCommands, ACopiedStartAreaBringsNoBootRecord) {
+TEST(ApiDiskCommands, ACopiedStartAreaBringsNoBootRecordAndNoRaid) {
   DiskImage source(40 * 2048), disk(40 * 2048);
   runTool("mkfs.fat -F 16 -I --mbr=n " + source.path());
   source.sfdisk("label: dos\n2048,8000,83\n");
+  putRaidSuperblock(source);
   disk.sfdisk("label: dos\n2048,8000,83\n");
   const Recovery recovery(disk.path() + ":" + source.path());
   EXPECT_TRUE(queue(Do::copyStartArea, secondDisk).ok());

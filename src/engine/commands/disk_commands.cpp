@@ -181,7 +181,9 @@ static Error copySectors(stddisk& from, stddisk& to, std::uint32_t signatureMode
       first = Common::ErrorRecord::create(EngineError::diskNotChanged);
     }
   }
+  const std::uint64_t ofMember = findMemberMark(from);
   for (std::uint64_t number = 1; number < count; ++number) {
+    if (number == ofMember) continue;
     // What can't be read is left as it is.
     Error error = from.transfer(IoOp::Read, number, sector, 1);
     if (error.ok()) error = to.transfer(IoOp::Write, number, sector, 1);

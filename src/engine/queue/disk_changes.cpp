@@ -42,6 +42,11 @@ std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {
   return table ? std::make_unique<HolderSnapshot>(*table, nullptr) : nullptr;
 }
 
+std::uint64_t findMemberMark(stddisk& disk) {
+  Medium medium(disk);
+  return Fdisk::Format::isWholeDiskMember(medium) ? Fdisk::Format::memberPlace / disk.sectorSize() : 0;
+}
+
 holder* lastPartition(const stddisk& disk) {
   holder* item = disk.holders.tail;
   while (item && !item->isPartition()) item = item->link.previous;

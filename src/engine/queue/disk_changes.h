@@ -20,6 +20,8 @@ void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Erro
 /// The disk as its table stands for it in a summary; null for null.
 std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table);
 
+/// The sector by which the disk as a whole is known as a member of a RAID; 0 when it isn't. Its copy is none.
+std::uint64_t findMemberMark(stddisk& disk);
 /// The last one on the disk; null when there is none.
 holder* lastPartition(const stddisk& disk);
 

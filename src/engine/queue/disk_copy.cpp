@@ -344,9 +344,10 @@ Error DiskCopy::copyAreas() {
     return target_.sync();
   }
   Fdisk::AlignedBuffer sector(source_.sectorSize());
+  const std::uint64_t ofMember = findMemberMark(source_);
   for (const VolumeExtent& area : collectDiskExtents(source_, false, false)) {
     for (std::uint64_t number = area.first; number < area.first + area.count; ++number) {
-      if (isOfTable(number)) continue;
+      if (isOfTable(number) || number == ofMember) continue;
       Error error = source_.io(IoOp::Read, number, sector.data(), 1);
       if (error.ok()) error = target_.io(IoOp::Write, number, sector.data(), 1);
       if (error.failed()) return error;
