@@ -49,6 +49,7 @@ inline constexpr std::uint32_t filesNotReplaced = 0x2160037;  // with the cause
 inline constexpr std::uint32_t notMounted = 0x2160038;
 inline constexpr std::uint32_t diskTooSmall = 0x2160039;  // for what is to come onto it
 inline constexpr std::uint32_t diskIsItsSource = 0x216003A;
+inline constexpr std::uint32_t mayBeInRaid = 0x216003B;    // under an empty table; a new one ends that
 inline constexpr std::uint32_t groupNotJoined = 0x103010;  // of dynamic disks; with the cause
 
 }  // namespace EngineError

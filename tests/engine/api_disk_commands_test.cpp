@@ -125,45 +125,56 @@ TEST(ApiDiskCommands, AnEmptyTableIsNotTakenForTheFileSystemUnderAnOldOne) {
 const Commands create = {{Do::selectDisk, firstDisk}, {Do::createPartition, 0}, {Do::setLength, 8192}};
 const Commands makeDynamic = {{Do::selectDisk, firstDisk}, {Do::makeDynamic, 0}};
 
-/// Of a mirror that had the whole disk, and was last used in 2020.
-void putRaidSuperblock(DiskImage& disk) {
+constexpr std::uint32_t in2020 = 1'600'000'000;
+
+/// Of a mirror that had the whole disk.
+void putRaidSuperblock(DiskImage& disk, std::uint32_t lastUse = in2020) {
   std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
-  superblock[16] = superblock[48] = 1'600'000'000;
+  superblock[16] = superblock[48] = lastUse;
   superblock[18] = 1;
-  superblock[36] = 8;  // its own sector
+  superblock[32] = 16384;  // where its data begins
+  superblock[36] = 8;      // its own sector
   disk.setSector(8, std::as_bytes(std::span(superblock)));
 }
 
 TEST(ApiDiskCommands, ARaidThatLeftAnEmptyTableInSectorZeroGivesWayOnlyToANewOne) {
-  DiskImage disk(40 * 2048);
-  disk.sfdisk("label: dos");
-  putRaidSuperblock(disk);
-  const Recovery recovery(disk.path());
-  for (const Commands& refused : {create, makeDynamic}) {
-    EXPECT_THAT(Common::toUtf8(queueStep(refused).describe()), testing::StartsWith("There is no partition table"));
+  for (const std::string table : {"label: dos", "label: gpt\ntable-length: 16", "label: dos, an older volume"}) {
+    SCOPED_TRACE(table);
+    DiskImage disk(40 * 2048);
+    disk.sfdisk(table.substr(0, table.find(',')));
+    if (table.ends_with("volume")) disk.put(makeVolume("mkfs.ext4 -q", 20480 * 512), 2048);
+    putRaidSuperblock(disk, static_cast<std::uint32_t>(std::time(nullptr)));
+    const Recovery recovery(disk.path());
+    for (const Commands& refused : {create, makeDynamic}) {
+      EXPECT_EQ(queueStep(refused).code(), EngineError::mayBeInRaid);
+    }
+    EXPECT_TRUE(queue(Do::initialiseDisk, 2).ok());
+    EXPECT_EQ(queueStep(create).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(kindOf(disk), "dos\n");
+    EXPECT_EQ(listPartitions(disk).size(), 1u);
   }
-  EXPECT_TRUE(queue(Do::initialiseDisk, 2).ok());
-  EXPECT_EQ(queueStep(create).describe(), u"");
-  EXPECT_EQ(Recovery::commit().describe(), u"");
-  EXPECT_EQ(kindOf(disk), "dos\n");
-  EXPECT_EQ(listPartitions(disk).size(), 1u);
 }
 
 TEST(ApiDiskCommands, ADiskThatWasInARaidOnceIsFreeWithoutItsLastPartition) {
   const Commands remove = {{Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}};
+  const Commands removeSecond = {{Do::selectHolderAtSector, 22528}, {Do::deletePartition, 0}};
   const struct {
     std::vector<std::vector<Commands>> commits;
     const char* types;
-    bool isFormatted = false;  // since the disk left the RAID
+    std::vector<std::string> formatted = {};  // since the disk left the RAID
   } cases[] = {{{{remove, makeDynamic}}, "42\n"},
                {{{remove, create}}, " 4\n"},
-               {{{remove}, {create}}, " 4\n", true},
-               {{{remove}, {makeDynamic}}, "42\n", true}};
+               {{{remove}, {create}}, " 4\n", {"mkfs.ext4 -q"}},
+               {{{remove, removeSecond}, {create}}, " 4\n", {"mkfs.fat", "mkfs.ext4 -q"}},
+               {{{remove}, {makeDynamic}}, "42\n", {"mkfs.ext4 -q"}}};
   for (const auto& example : cases) {
     SCOPED_TRACE(&example - cases);
     DiskImage disk(40 * 2048);
-    disk.sfdisk("label: dos\n2048,20480,83\n");
-    if (example.isFormatted) disk.put(makeVolume("mkfs.ext4 -q", 20480 * 512), 2048);
+    disk.sfdisk(example.formatted.size() < 2 ? "2048,20480,83\n" : "2048,20480,c\n22528,20480,83\n");
+    for (std::uint64_t start = 2048; const std::string& command : example.formatted) {
+      disk.put(makeVolume(command, 20480 * 512), std::exchange(start, start + 20480));
+    }
     putRaidSuperblock(disk);
     const Recovery recovery(disk.path());
     for (const std::vector<Commands>& steps : example.commits) {

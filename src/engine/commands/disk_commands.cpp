@@ -125,8 +125,10 @@ static void assignDiskGroup(EngineState& state, CommandCall& call) {
   stddisk& disk = currentDisk(state);
   if (state.trialMode || !mayChange(state, disk)) return;
   const holder* table = disk.getMbrTableHolder(0);
-  if (!table || (!state.directMode && isLeftByMember(disk))) {
+  if (!table) {
     state.lastError = engineFailure(EngineError::noTable, {}, &disk);
+  } else if (!state.directMode && isLeftByMember(disk)) {
+    state.lastError = engineFailure(EngineError::mayBeInRaid, {}, &disk);
   } else if (state.isReplaying) {
     state.commitNeeds |= commitMakesDynamicDisk;
     addOperationRecord(state.operationRecords, call.code, snapshotOf(table), snapshotOf(table), sectorsOfDatabase,

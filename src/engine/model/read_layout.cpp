@@ -316,19 +316,50 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   return layout;
 }
 
+constexpr std::uint64_t firstOnOldDisks = 63;
+std::uint64_t mebibyteOf(const Medium& medium) { return (1 << 20) / medium.sectorSize(); }
+
+std::optional<PartitionParameters> findVolumeAt(Medium& medium, std::uint64_t start) {
+  if (start > medium.lastSector()) return std::nullopt;
+  PartitionParameters volume;
+  volume.drive = &medium;
+  volume.sectorSize = medium.sectorSize();
+  volume.start = start;
+  volume.size = medium.lastSector() + 1 - start;
+  volume.candidates = resizer::allTypes;
+  const bool isThere = resizer::ProbePartition(volume).ok() && volume.type != resizer::FSType::none;
+  return isThere ? std::optional(volume) : std::nullopt;
+}
+
 /// Whether a partition that began where most do has taken the place of a RAID that had the whole disk.
 bool isRaidGone(Medium& medium) {
   std::vector<PartitionParameters> volumes;
-  for (const std::uint64_t start : {std::uint64_t{63}, std::uint64_t{1 << 20} / medium.sectorSize()}) {
-    PartitionParameters volume;
-    volume.drive = &medium;
-    volume.sectorSize = medium.sectorSize();
-    volume.start = start;
-    volume.size = medium.lastSector() + 1 - std::min(start, medium.lastSector());
-    volume.candidates = resizer::allTypes;
-    if (resizer::ProbePartition(volume).ok() && !resizer::HasLostItsFolders(volume)) volumes.push_back(volume);
+  for (const std::uint64_t start : {firstOnOldDisks, mebibyteOf(medium)}) {
+    const auto volume = findVolumeAt(medium, start);
+    if (volume && !resizer::HasLostItsFolders(*volume)) volumes.push_back(*volume);
   }
   return !resizer::isRaidMember(medium, volumes);
+}
+
+/// Whether one of the partitions that were deleted since was formatted after the last use of a RAID that had the whole
+/// disk. Without entries they are found as most disks have them: one behind the other, the logical ones a mebibyte
+/// behind their tables. An older one may lie over sectors that the RAID has in use.
+bool hasVolumeSinceRaid(Medium& medium) {
+  constexpr unsigned mostPartitions = 128;
+  const std::uint64_t mebibyte = mebibyteOf(medium);
+  for (std::uint64_t start : {firstOnOldDisks, mebibyte}) {
+    for (unsigned i = 0; i < mostPartitions; ++i) {
+      auto volume = findVolumeAt(medium, start);
+      if (!volume) volume = findVolumeAt(medium, start + mebibyte);
+      if (!volume) break;
+      const std::uint64_t birth = resizer::FindBirth(*volume).value_or(0);
+      if (resizer::isRaidOlderThan(medium, birth) && !resizer::HasLostItsFolders(*volume)) return true;
+      const std::uint64_t end = volume->start + std::max<std::uint64_t>(volume->fileSystemSize, 1);
+      if (end <= volume->start || end > medium.lastSector()) break;
+      start = (end + mebibyte - 1) / mebibyte * mebibyte;
+    }
+  }
+  return false;
 }
 
 /// Whether a GPT that sector 0 doesn't name still has its first copy.
@@ -408,12 +439,15 @@ bool sameLayout(stddisk& disk, const DiskLayout& a, const DiskLayout& b) {
 }  // namespace
 
 bool isLeftByMember(stddisk& disk) {
-  if (disk.getLayout(0).state.origin != TableOrigin::planned) return false;
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     if (item->isPartition()) return false;
   }
+  // One that the queue has changed is new, or had partitions.
+  const MbrTableHolder* table = disk.getMbrTableHolder(0);
+  const bool isOnDisk = table && table->unwritten == MbrTableHolder::Unwritten::nothing;
+  if (disk.getLayout(0).state.origin != TableOrigin::planned && !isOnDisk) return false;
   Medium medium(disk);
-  return Fdisk::Format::isWholeDiskMember(medium) && isForeignVolume(disk, false);
+  return Fdisk::Format::isLeftByMember(medium) && !hasVolumeSinceRaid(medium);
 }
 
 DiskLayout readTables(stddisk& disk) {

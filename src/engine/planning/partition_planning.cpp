@@ -52,9 +52,9 @@ static Error findInvolved(const EngineState& state, stddisk& disk, Involved& fou
   const bool fillsEmptyDisk = disk.getLayoutStyle(0) == layoutRaw && findFreeArea(disk, 0);
   const bool addsVolume = disk.getLayoutStyle(0) == layoutDynamic && !found.partition;
   // Lost partitions don't come this way: they may be newer than the member.
-  const bool hasTable = disk.hasPartitionTable() && !isLeftByMember(disk);
-  if (!hasTable && !place && !fillsEmptyDisk && !addsVolume) {
-    return engineFailure(EngineError::noTable, {}, &disk);
+  const bool isOfMember = isLeftByMember(disk);
+  if ((!disk.hasPartitionTable() || isOfMember) && !place && !fillsEmptyDisk && !addsVolume) {
+    return engineFailure(isOfMember ? EngineError::mayBeInRaid : EngineError::noTable, {}, &disk);
   }
   if (fillsEmptyDisk) found.known.count = disk.lastSector() + 1;
   for (const holder* item : found.leaving()) {

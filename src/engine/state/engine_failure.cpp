@@ -85,6 +85,8 @@ static TextId textOf(std::uint32_t code) {
       return Text::diskTooSmall;
     case EngineError::diskIsItsSource:
       return Text::diskIsItsSource;
+    case EngineError::mayBeInRaid:
+      return Text::diskMayBeInRaid;
     case EngineError::notMounted:
       return Text::partitionNotMounted;
     default:

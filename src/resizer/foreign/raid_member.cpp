@@ -61,10 +61,15 @@ bool isRaidMember(const GenericPartitionInfo& partition) {
   return std::ranges::any_of(findMemberships(partition, end), isMember);
 }
 
-bool isRaidMember(Fdisk::SimpleDisk& disk, std::span<const GenericPartitionInfo> volumes) {
+static GenericPartitionInfo wholeOf(Fdisk::SimpleDisk& disk) {
   GenericPartitionInfo whole;
   whole.drive = &disk;
   whole.size = disk.lastSector() + 1;
+  return whole;
+}
+
+bool isRaidMember(Fdisk::SimpleDisk& disk, std::span<const GenericPartitionInfo> volumes) {
+  const GenericPartitionInfo whole = wholeOf(disk);
   const auto isMember = [&](const Membership& one) {
     return std::ranges::none_of(volumes, [&](const auto& volume) { return one.endedWith(volume); });
   };
@@ -74,6 +79,12 @@ bool isRaidMember(Fdisk::SimpleDisk& disk, std::span<const GenericPartitionInfo>
     return found.empty() || std::ranges::any_of(found, isMember);  // none: its superblock can't be read any more
   };
   return std::ranges::any_of(findSignatures(disk, 0, whole.size, LookAt::startAndEnd), isOfRaid);
+}
+
+bool isRaidOlderThan(Fdisk::SimpleDisk& disk, std::uint64_t birth) {
+  const std::vector<Membership> found = findMemberships(wholeOf(disk), 0);
+  const auto isOlder = [&](const Membership& one) { return one.use.hadEndedBy(birth); };
+  return !found.empty() && std::ranges::all_of(found, isOlder);
 }
 
 }  // namespace resizer

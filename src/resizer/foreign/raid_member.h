@@ -14,5 +14,7 @@ namespace resizer {
 bool isRaidMember(const GenericPartitionInfo& partition);
 /// The same for a whole disk, also of a RAID that the computer's firmware makes. volumes: those in its partitions.
 bool isRaidMember(Fdisk::SimpleDisk& disk, std::span<const GenericPartitionInfo> volumes);
+/// Whether the disk as a whole was in a Linux RAID that was last used a day or more before then.
+bool isRaidOlderThan(Fdisk::SimpleDisk& disk, std::uint64_t birth);
 
 }  // namespace resizer
