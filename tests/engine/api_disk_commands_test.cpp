@@ -185,6 +185,16 @@ TEST(ApiDiskCommands, ADiskThatWasInARaidOnceIsFreeWithoutItsLastPartition) {
   }
 }
 
+TEST(ApiDiskCommands, NothingIsQueuedForADiskAfterItBecomesDynamic) {
+  DiskImage disk(40 * 2048);
+  disk.sfdisk("label: dos\n2048,20480,83\n");
+  for (const Commands& refused : {create, makeDynamic, {{Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}}}) {
+    const Recovery recovery(disk.path());
+    EXPECT_EQ(queueStep(makeDynamic).describe(), u"");
+    EXPECT_NE(queueStep(refused).describe(), u"") << refused.back().first;
+  }
+}
+
 TEST(ApiDiskCommands, ADiskThatCannotBecomeDynamicStaysInItsRaid) {
   DiskImage disk(40 * 2048);
   disk.sfdisk("label: dos\n2048,20480,83\n");

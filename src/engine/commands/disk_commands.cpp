@@ -120,20 +120,34 @@ static Error joinGroup(stddisk& disk, std::uint32_t value, const Common::Guid& g
   return error;
 }
 
+/// The rest of the queue can't change its partitions any more: they become volumes.
+static void showAsDynamic(stddisk& disk) {
+  constexpr std::uint32_t dynamicType = 0x42;
+  std::unique_ptr<SavedLayout> saved;
+  traceText(3, detachDiskLayout(disk, saved, false));
+  traceText(3, initialiseDiskLayout(layoutUnsupported, disk, std::move(saved), 0));
+  disk.getLayout(0).state.coveringType = dynamicType;
+}
+
 static void assignDiskGroup(EngineState& state, CommandCall& call) {
   constexpr std::uint64_t sectorsOfDatabase = 4096;
   stddisk& disk = currentDisk(state);
   if (state.trialMode || !mayChange(state, disk)) return;
+  if (state.operation) endOperation(state);
   const holder* table = disk.getMbrTableHolder(0);
   if (!table) {
     state.lastError = engineFailure(EngineError::noTable, {}, &disk);
   } else if (!state.directMode && isLeftByMember(disk)) {
     state.lastError = engineFailure(EngineError::mayBeInRaid, {}, &disk);
-  } else if (state.isReplaying) {
-    state.commitNeeds |= commitMakesDynamicDisk;
-    addOperationRecord(state.operationRecords, call.code, snapshotOf(table), snapshotOf(table), sectorsOfDatabase,
-                       call.number());
-  } else if (state.directMode) {
+  } else if (!state.directMode) {
+    if (state.isReplaying) {
+      state.commitNeeds |= commitMakesDynamicDisk;
+      addOperationRecord(state.operationRecords, call.code, snapshotOf(table), snapshotOf(table), sectorsOfDatabase,
+                         call.number());
+    }
+    state.selectHolder(nullptr);
+    showAsDynamic(disk);
+  } else {
     Engine::callEventHook(call.code);
     if (state.generatedGuid.isZero()) Common::Guid::createRandom(state.generatedGuid);
     const Error refusal = joinGroup(disk, call.number(), state.generatedGuid);
