@@ -400,6 +400,12 @@ class Weighing {
     });
   }
 
+  /// Many systems keep one in their root volume. As a partition it would have another beside it, or be in an old table.
+  bool isSwapFileIn(const FoundPartition& host, const FoundPartition& find) const {
+    return find.details->fileSystem == resizer::FSType::linuxSwap && find.volumeEnd() <= host.volumeEnd() &&
+           host.isCertain() && oldLengthAt(find.start) == 0 && !hasNeighbourInFront(find);
+  }
+
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
   /// overwrote it, if it begins where partitions do.
   const FoundPartition* doubtfulHostOf(const FoundPartition& find) const {
@@ -410,7 +416,7 @@ class Weighing {
       if (!holdsFiles || liesInOldPlaceOf(find, host) || isMostlyNewer) return false;
       const holder* partition = partitionAt(host.start);
       const bool isOlder = partition && !mayBeTooShort(*partition);
-      return isGuest(find) || isLogicalVolume(find, host) ||
+      return isGuest(find) || isLogicalVolume(find, host) || isSwapFileIn(host, find) ||
              (!host.isCertain() && !isOlder && (isSound(host) || looksLikeFile(find)));
     });
   }
