@@ -57,11 +57,13 @@ class Weighing {
   std::vector<ForeignVolume> run() {
     std::vector<Note> notes = notes_.volumes;
     std::ranges::sort(notes, {}, &Note::start);
-    for (const auto& [start, length] : notes_.extVolumes) addIfHeadless(start, length);
     // Those without a length end at a find that the others cast no doubt on.
     for (const bool tellsLength : {true, false}) {
       for (const Note& note : notes) {
         if ((note.length != 0) == tellsLength) add(note);
+      }
+      for (const auto& [start, length] : notes_.extVolumes) {
+        if (tellsLength) addIfHeadless(start, length);
       }
       for (FoundPartition* find : finds_) judge(*find);
     }
@@ -313,10 +315,13 @@ class Weighing {
     disk_.getDeviceName(volumes_.back().diskName);
   }
 
-  /// An ext volume that has lost its first superblock still holds its files. Anything else in its place is newer.
+  /// An ext volume that has lost its first superblock still holds its files. Anything else in its place is newer. In a
+  /// foreign volume it is a file, mostly in pieces.
   void addIfHeadless(std::uint64_t start, std::uint64_t length) {
     const SearchRegion* region = regionAt(start);
     if (!region || length > region->first + region->count - start) return;
+    const auto isHost = [&](const ForeignVolume& v) { return holds(v, start) && holds(v, start + length - 1); };
+    if (std::ranges::any_of(volumes_, isHost)) return;
     const auto isFile = [&](const FoundPartition* find) {
       return find->start > start && find->start - start < length && looksLikeFile(*find) && find->oldTable == 0;
     };
