@@ -202,8 +202,11 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
   std::optional<Candidate> candidate;
   const auto unreadableSectors = [&] { return state_.unreadableSectors + closeLook_.state.unreadableSectors; };
   const std::uint64_t unreadableBefore = unreadableSectors(), damagedBefore = damagedSectors(disk);
+  const std::size_t notesBefore = state_.notes->size();
   if (!hasSeenEnds_) lookAtEnds(*disk);
-  while (!candidate && next_ < end && !state_.isCanceled() && Common::steadyTimeMillis() < untilMillis) {
+  // What is noted must be weighed first: its end is a place to look at closely.
+  while (!candidate && state_.notes->size() == notesBefore && next_ < end && !state_.isCanceled() &&
+         Common::steadyTimeMillis() < untilMillis) {
     if (method == quick && isCloseLookDue(*disk)) {
       if (const std::optional<std::uint64_t> place = lookClosely(*disk)) candidate = Candidate{*place, true};
       continue;
