@@ -5,6 +5,8 @@
 #include "engine/model/layout.h"
 #include "engine/planning/old_table.h"
 #include "fdisk/gpt_types.h"
+#include "resizer/candidates.h"
+#include "resizer/foreign/foreign_notes.h"
 #include "resizer/recognition.h"
 #include "texts/left_out.h"
 
@@ -125,12 +127,16 @@ FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const Pa
   return found;
 }
 
-/// Whether a partition was formatted right behind the reserved one since, be it in the table or lost.
+/// Whether a partition was formatted right behind the reserved one since, be it in the table or lost. Volumes of kinds
+/// that aren't restored count, too.
 static bool hasSuccessorBehind(stddisk& disk, std::uint64_t end, const PartitionParameters& volume) {
   const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize();
   const std::uint64_t birth = resizer::FindBirth(volume).value_or(0);
   const std::uint64_t places[] = {end, (end + mebibyte - 1) / mebibyte * mebibyte};
+  resizer::ForeignNotes notes;
+  resizer::noteForeignVolumes(disk, places[0], places[1] + (192 << 10) / disk.sectorSize(), notes);
   return std::ranges::any_of(places, [&](std::uint64_t start) {
+    if (std::ranges::count(notes.volumes, start, &resizer::ForeignNotes::Volume::start) != 0) return true;
     const auto next = start <= disk.lastSector() ? readVolumeAt(disk, start) : std::nullopt;
     return next && resizer::FindBirth(*next).value_or(birth) >= birth;
   });
@@ -143,7 +149,8 @@ std::optional<FoundPartition> findUnderReserved(stddisk& disk) {
   const Common::Guid* type = reserved ? reserved->getGptTypeGuid() : nullptr;
   if (!type || *type != Fdisk::GptType::microsoftReserved) return std::nullopt;
   const std::uint64_t end = reserved->first + reserved->count;
-  for (const std::uint64_t start : {firstMebibyte, std::uint64_t{63}}) {
+  // A Linux that a BIOS starts from a GPT has a partition of 1 MiB for its loader in front.
+  for (const std::uint64_t start : {firstMebibyte, 2 * firstMebibyte, std::uint64_t{63}}) {
     if (start <= reserved->first || start >= end) continue;  // what begins with it is found like under any other
     const std::optional<PartitionParameters> volume = readVolumeAt(disk, start);
     if (!volume || volume->type == resizer::FSType::linuxSwap) continue;  // nobody misses a swap area
