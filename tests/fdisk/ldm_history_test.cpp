@@ -1923,6 +1923,24 @@ TEST_F(GroupWithAPast, TakesADiskBackWhoseVolumeAnotherSystemDeletedWithADiskTha
   EXPECT_EQ(disks.read().findDiskById(1)->diskType, LdmDiskType::Dynamic);
 }
 
+TEST_F(GroupWithAPast, MixesNoDiskThatWasPutBackToAnOldStateWithWhatAnotherSystemHasWritten) {
+  for (const bool isStored : {false, true}) {
+    SCOPED_TRACE(isStored);
+    const Volume mirror = makeUnevenMirror();
+    disks.take(3);
+    disks.image(1).forgetWrites();
+    storeElsewhere(disks);  // the half on disk 3 is old, and the other may be written
+    disks.image(1).cutAfter(0);
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
+    if (isStored) store(2);
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
+    // It would look the same if disk 1 had only dropped out after disk 3.
+    disks.putBack(3);
+    reactivate(mirror);
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
+  }
+}
+
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
   const Volume mirror = makeUnevenMirror();
   keepOnly({1, 2});

@@ -54,6 +54,9 @@ struct DiskPast {
   /// What it holds of mirrors and RAID-5 volumes may be older than the group thinks: the group has had it, or a copy of
   /// it, since the disk's own last store, or nothing tells what it has missed.
   bool mayBeOlder = false;
+  /// Nothing else speaks for both than stores of another system, which look the same after the disks of a volume have
+  /// dropped out one after the other. The user may know better.
+  bool isOnlyDoubted = false;
   /// Volumes that the group doesn't know, each whole copy with all its pieces: the disk's own records, but for the RIDs
   /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in
   /// an older state, only what this disk has.

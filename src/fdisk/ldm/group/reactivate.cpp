@@ -113,11 +113,10 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
     // What may be put together of old and new pieces is taken as it is.
-    if (!isRedundant) {
-      for (LdmDisk& disk : changed.disks) {
-        if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0)
-          disk.past.isOfOtherTime = false;
-      }
+    for (LdmDisk& disk : changed.disks) {
+      if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) == 0) continue;
+      if (!isRedundant || disk.past.isOnlyDoubted) disk.past.isOfOtherTime = false;
+      if (disk.past.isOnlyDoubted) disk.past.mayBeOlder = false;
     }
     const char* complaint = "ReactivateVolume: a disk stays stalled";
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);

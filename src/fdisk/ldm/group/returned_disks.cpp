@@ -706,6 +706,33 @@ static bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own,
   return std::ranges::count_if(pieces, hasSeenIt) > (isParity && canLackOne ? 1 : 0);
 }
 
+/// Whether the disk itself, or a copy of it, has had a store that it knows nothing of: others call a half of a mirror
+/// or a column old since then, which took what it has of the volume. Other systems leave no number of their stores.
+static bool wasUsedSince(const LdmDiskGroup& group, const Vblk& known, const Database& own) {
+  return !own.isInterrupted && std::ranges::any_of(group.records, [&](const Vblk& volume) {
+    const auto* fields = volume.as<VolumeFields>();
+    const auto* then = fields ? own.records.fieldsOf<VolumeFields>(volume.rid) : nullptr;
+    if (!then || then->GUID != fields->GUID || then->Id != fields->Id || !isRedundant(group, volume)) return false;
+    std::set<std::uint64_t> goodPlexes;
+    bool hasGood = false, lacksMark = false;
+    for (const Vblk* piece : piecesOf(group.records, volume)) {
+      const auto& place = *piece->as<SubdiskFields>();
+      if (!group.records.waitsForData(*piece)) {
+        goodPlexes.insert(place.PlexRID);
+        hasGood |= place.DiskRID == known.rid;
+        continue;
+      }
+      const Vblk* before = own.records.findRecordByRid(piece->rid);
+      const bool wasOld = before && before->kind() == VblkKind::Subdisk && own.records.waitsForData(*before);
+      lacksMark |= !wasOld && lastChangeOf(group.records, *piece) > own.vmdb.committedLogId.value();
+    }
+    return lacksMark && hasGood && goodPlexes.size() == 1;
+  });
+}
+
+/// What the group's record of a disk has once a store has left it out for that: no store has such a number.
+static std::uint64_t numberOfDoubt(const DatabaseHeads& heads) { return heads.vmdb.committedLogId.value() + 1; }
+
 DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
                 const std::vector<const Database*>& databases) {
   DiskPast past;
@@ -733,6 +760,11 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       return then && !wasThereSince && !each->records.tellDisksOf(each->vmdb.committedLogId.value());
     };
     past.mayBeOlder |= past.mayBeNewest && std::ranges::any_of(databases, mayHaveMissed);
+  }
+  const bool wasDoubted = past.isOfOtherTime && asKnown.LogId == numberOfDoubt(own);
+  if (known && !past.mayBeNewest && (wasDoubted || wasUsedSince(group, *known, own))) {
+    past.isOnlyDoubted = wasDoubted || !past.mayBeOlder;
+    past.isOfOtherTime = past.mayBeOlder = true;
   }
 
   for (const Vblk& record : own.records) {
@@ -961,6 +993,7 @@ void noteMembers(LdmDiskGroup& group) {
     const bool staysOut = disk.diskType == LdmDiskType::Stalled && disk.dbState == LdmDbState::Valid;
     const bool hasOwn = staysOut && disk.past.mayBeNewest && !disk.past.isOfOtherTime && disk.past.hasOwnData();
     if (record && hasOwn && record->LogId != 0) --record->LogId;
+    if (record && staysOut && disk.past.isOnlyDoubted) record->LogId = numberOfDoubt(disk.heads);
   }
 }
 
