@@ -558,6 +558,7 @@ void storeElsewhere(DynamicDisks& disks, bool marksOthers = true, const LdmDiskG
       const auto& plex = *group.records.fieldsOf<PlexFields>(piece->PlexRID);
       if (plex.Layout == PlexFields::raid) {
         auto& column = *database.records.fieldsOf<SubdiskFields>(record.rid);
+        if (column.Flags & SubdiskFields::waitsForRebuild) continue;
         column.Flags |= SubdiskFields::waitsForRebuild;
         column.LogComId = store;
       } else {
@@ -1218,6 +1219,27 @@ TEST_F(GroupWithAPast, MixesNoColumnsWhereAnotherSystemHasWrittenWithoutOne) {
           [&](const Vblk* piece) { return current.contains(piece->rid); });
     };
     EXPECT_FALSE(counts(2) && (counts(1) || counts(3)));
+  }
+}
+
+TEST_F(GroupWithAPast, MakesRaid5ReadableAgainWhoseColumnsAreOldOneAfterTheOther) {
+  makeGroup(3);
+  const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  disks.image(2).forgetWrites();
+  const LdmDiskGroup group = disks.read();
+  VolumeOfGroup(group, *group.records.findRecordByRid(raid.rid), disks.sectors())
+      .write(0, std::vector<std::byte>(raid.size * sectorSize));
+  disks.image(2).cutAfter(0);
+  disks.take(2);
+  storeElsewhere(disks);
+  disks.take(1);
+  storeElsewhere(disks);
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  EXPECT_EQ(stateOf(raid), LdmVolumeState::Failed);
+  for (const LdmVolumeState state : {LdmVolumeState::FailedRedundancy, LdmVolumeState::Healthy}) {
+    reactivate(raid);
+    EXPECT_EQ(stateOf(raid), state);
+    EXPECT_EQ(firstSectorOf(guidOf(raid)), std::vector<std::byte>(sectorSize));
   }
 }
 
