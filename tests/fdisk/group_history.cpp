@@ -8,6 +8,7 @@
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/group/computer.h"
 #include "fdisk/ldm/group/store.h"
+#include "fdisk/ldm/group/vblk_image.h"
 
 using namespace Fdisk;
 using namespace Marks;
@@ -46,6 +47,7 @@ std::string tell(const Step& step) {
   if (step.size != 0 || step.act == Act::replace) text += " " + std::to_string(step.size);
   if (step.volume != 0 && !step.disks.empty()) text += " on";
   for (const unsigned disk : step.disks) text += " " + std::to_string(disk);
+  if (step.isElsewhere) text += " elsewhere";
   if (step.writes != never) text += ", the power goes after " + std::to_string(step.writes) + " writes";
   return text;
 }
@@ -347,6 +349,73 @@ void History::change(const Step& step) {
   throwIfFailed(core.stage.Change(parameters));
 }
 
+static Ldm::Database databaseOf(PagedDisk& disk) {
+  Ldm::Database database;
+  const Ldm::LdmComputer alone = Ldm::startLdm({{1, &disk}});
+  if (alone.groups.empty()) return database;
+  static_cast<Ldm::DatabaseHeads&>(database) = alone.groups.front().disks.front().heads;
+  std::ignore = Ldm::readRecords(disk, database);
+  return database;
+}
+
+template <class Fields>
+static auto& commitIdOf(Fields& fields) {
+  if constexpr (requires { fields.LogId; }) {
+    return fields.LogId;
+  } else {
+    return fields.LogComId;
+  }
+}
+
+/// Makes the last store one of another system: only records that it has changed get its number, not those of the disks
+/// that were there.
+void History::forgetMembers(const std::array<Slot, slotCount + 1>& before) {
+  Ldm::Database old;
+  std::uint64_t last = 0;
+  Slots reached;
+  std::set<std::uint64_t> stamps;
+  for (const unsigned slot : present) {
+    if (slots_[slot].disk == before[slot].disk) continue;
+    reached.insert(slot);
+    PagedDisk disk = before[slot].disk;
+    Ldm::Database database = databaseOf(disk);
+    last = std::max(last, database.vmdb.committedLogId.value());
+    stamps.insert(database.vmdb.timestamp.value());
+    if (database.vmdb.timestamp.value() > old.vmdb.timestamp.value()) old = std::move(database);
+  }
+  for (const unsigned slot : reached) {
+    Ldm::Database database = databaseOf(slots_[slot].disk);
+    if (database.vmdb.timestamp.value() <= old.vmdb.timestamp.value()) continue;
+    // It also notes which disks are missing.
+    const bool missesDisks = database.records.count(Ldm::VblkKind::Disk) > reached.size();
+    bool hasChanged = database.records.size() != old.records.size() || missesDisks;
+    for (Ldm::Vblk& record : database.records) {
+      const Ldm::Vblk* then = old.records.findRecordByRid(record.rid);
+      std::visit(
+          [&](auto& fields) {
+            const auto* known = then ? then->as<std::remove_reference_t<decltype(fields)>>() : nullptr;
+            commitIdOf(fields) = known ? commitIdOf(*known) : last + 1;
+            if (known && fields == *known) return;
+            commitIdOf(fields) = last + 1;
+            hasChanged = true;
+          },
+          record.fields);
+    }
+    if (!hasChanged && stamps.size() == 1) {
+      slots_ = before;  // it has nothing to store
+      return;
+    }
+    const std::uint64_t store = last + hasChanged;
+    const std::uint32_t slotsThere = database.vmdb.lastVblkIndex.value();
+    if (Ldm::packRecords(database.records, slotsThere).failed()) throw Failure{"test", "no room"};
+    database.vmdb.committedLogId = database.vmdb.pendingLogId = store;
+    Ldm::countRecords(database.records, database.vmdb);
+    std::vector<std::byte> area = Ldm::drawVblkArea(database.records, database.vblkArea, slotsThere);
+    std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
+    std::ignore = Ldm::writeSectors(slots_[slot].disk, database.vblkAreaStart, area);
+  }
+}
+
 void History::changeGroup(const Step& step) {
   const std::array before = slots_;
   const Knowledge known = look();
@@ -386,6 +455,8 @@ void History::changeGroup(const Step& step) {
     }
     return;
   }
+  wasCut_ |= PagedDisk::wasCut;
+  if (step.isElsewhere && !wasCut_) forgetMembers(before);
   readStamps();
   if (stampOf(present) != known.store) noteStore(known);
 
@@ -487,14 +558,18 @@ void History::changeGroup(const Step& step) {
     if (!isHealthy(wasShown.at(step.volume))) volume.newest.clear();  // the user takes it as it is
   } else if (step.act == Act::reactivate && isDone) {
     check();
-    if (!shown.contains(step.volume) || !isHealthy(shown.at(step.volume))) {
+    // One that had failed may need a second wish, which overwrites old data.
+    const bool hadFailed = !isReadable(wasShown.at(step.volume));
+    const auto isDoneWith = [&](const LdmLocation& now) { return hadFailed ? isReadable(now) : isHealthy(now); };
+    if (!shown.contains(step.volume) || !isDoneWith(shown.at(step.volume))) {
       throw Failure{"wrong state", "V" + std::to_string(step.volume) + " isn't healthy after its reactivation"};
     }
   }
 }
 
 /// As another system does, which writes also what has lost a disk, but notes in the database what is missing.
-void History::write(unsigned number) {
+void History::write(const Step& step) {
+  const unsigned number = step.volume;
   const auto canBeWritten = [&] {
     return shown.contains(number) && isReadable(shown.at(number)) &&
            (isRedundant(shown.at(number).volumeType) || isHealthy(shown.at(number)));
@@ -529,7 +604,9 @@ void History::write(unsigned number) {
   const bool isDeletedElsewhere = volumes.at(number).newest.empty();
   if (misses || hasTwin || isDeletedElsewhere || !isHealthy(shown.at(number))) {
     const Knowledge known = look();
+    const std::array before = slots_;
     if (Ldm::storeDatabase(group, disks).failed()) return;
+    if (step.isElsewhere && !wasCut_) forgetMembers(before);
     story += " (the database is stored first)";
     readStamps();
     noteStore(known);
@@ -651,7 +728,7 @@ void History::run(const Step& step) {
       handleDisks(step);
       break;
     case Act::write:
-      write(step.volume);
+      write(step);
       break;
     case Act::settle:
       story += "\n";

@@ -72,6 +72,7 @@ struct Step {
   std::uint64_t size = 0;       // or a column
   LdmVolType type{};
   std::uint64_t writes = never;  // until the power goes
+  bool isElsewhere = false;      // another system makes the change, which doesn't note who was there
 };
 
 std::string tell(const Step& step);
@@ -115,6 +116,7 @@ class History {
   void handleDisks(const Step& step);
   void changeGroup(const Step& step);
   void change(const Step& step);
+  void forgetMembers(const std::array<Slot, slotCount + 1>& before);
   void create(Bench& bench, const Step& step);
   void readStamps();
   const Slot& newestOf(const Slots& disks) const;
@@ -128,7 +130,7 @@ class History {
   Knowledge look();
   void noteStore(const Knowledge& before);
   void forgetLost();
-  void write(unsigned number);
+  void write(const Step& step);
   void fill(unsigned number);
   void settle();
   void settleApart();
@@ -155,6 +157,7 @@ class History {
   std::map<unsigned, std::set<Place>> listed_;     // the pieces that are there
   std::map<unsigned, std::vector<Place>> usable_;  // those that count as current
   std::uint32_t lastError_ = 0;
+  bool wasCut_ = false;  // other systems refuse the group until this program has changed it
 };
 
 }  // namespace Histories

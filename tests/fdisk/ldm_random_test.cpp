@@ -215,11 +215,14 @@ Ending shorten(unsigned disks, std::vector<Step> steps) {
   return best;
 }
 
-void live(unsigned seed, Fate fate) {
+/// Of a hundred changes, so many are made by another system.
+void live(unsigned seed, Fate fate, unsigned elsewhere = 0) {
+  std::mt19937 systems(seed);
   Narrator narrator(seed, fate);
   History history = History::of(narrator.disks);
   std::vector<Step> steps;
-  const auto add = [&](const Step& step) {
+  const auto add = [&](Step step) {
+    step.isElsewhere = step.act != Act::add && systems() % 100 < elsewhere;
     steps.push_back(step);
     history.run(step);
   };
@@ -242,14 +245,49 @@ unsigned setting(const char* name, unsigned usual) {
   return value ? static_cast<unsigned>(std::strtoul(value, nullptr, 10)) : usual;
 }
 
-void liveAll(Fate fate) {
+template <class Live>
+void forEachSeed(Live&& liveOne) {
   const unsigned first = setting("SALVADEX_SEED", 1), count = setting("SALVADEX_HISTORY_COUNT", 8);
-  for (unsigned seed = first; seed < first + count; ++seed) live(seed, fate);
+  for (unsigned seed = first; seed < first + count; ++seed) liveOne(seed);
+}
+
+void liveAll(Fate fate) {
+  forEachSeed([&](unsigned seed) { live(seed, fate); });
 }
 
 TEST(RandomGroupHistory, OfDisksThatWereAway) { liveAll(Fate::onlyAway); }
 TEST(RandomGroupHistory, OfDisksThatWereUsedApart) { liveAll(Fate::usedApart); }
 TEST(RandomGroupHistory, OfDisksThatWereCopied) { liveAll(Fate::copied); }
 TEST(RandomGroupHistory, OfVolumesThatWereMadeApart) { liveAll(Fate::madeApart); }
+TEST(RandomGroupHistory, OfGroupsThatAnotherSystemUsedToo) {
+  forEachSeed([](unsigned seed) { live(seed, static_cast<Fate>(seed % 4), 60); });
+}
+
+TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDeleted) {
+  constexpr auto byOther = [](Step step) {
+    step.isElsewhere = true;
+    return step;
+  };
+  const std::vector<Step> histories[] = {{{Act::create, 2, {2, 1}, 6 * unit, LdmVolType::Spanned},
+                                          {Act::take, 0, {2}},
+                                          byOther({Act::create, 3, {3, 1}, unit, LdmVolType::Striped}),
+                                          {Act::take, 0, {1}},
+                                          {Act::remove, 2}},
+                                         {{Act::take, 0, {1}},
+                                          {Act::create, 2, {2, 4, 3}, unit, LdmVolType::Raid5},
+                                          byOther({Act::create, 3, {3, 2, 4}, 2 * unit, LdmVolType::Raid5}),
+                                          {Act::swap},
+                                          {Act::putBack, 0, {3}},
+                                          {Act::create, 4, {3, 1}, 18 * unit, LdmVolType::Spanned},
+                                          {Act::take, 0, {3}},
+                                          byOther({Act::remove, 3})}};
+  for (const std::vector<Step>& steps : histories) {
+    const unsigned disks = &steps == histories ? 3 : 4;
+    std::vector<Step> all = steps;
+    for (unsigned disk = 1; disk <= disks; ++disk) all.push_back({Act::putBack, 0, {disk}});
+    all.push_back({Act::settle});
+    EXPECT_EQ(endingOf(disks, all).story, "");
+  }
+}
 
 }  // namespace

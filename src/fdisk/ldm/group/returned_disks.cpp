@@ -14,12 +14,49 @@ std::uint64_t commitIdOf(const Vblk& record) {
   return subdisk ? subdisk->LogComId : 0;
 }
 
-bool hasSame(const Records& records, const Vblk& record) {
-  const Vblk* other = records.findRecordByRid(record.rid);
-  if (!other || other->kind() != record.kind() || commitIdOf(*other) != commitIdOf(record)) return false;
-  // Two computers that go on from the same state give the same numbers.
-  const auto* volume = record.as<VolumeFields>();
-  return !volume || volume->GUID == other->as<VolumeFields>()->GUID;
+/// The volume that it is or belongs to. None has the GUID of zeros.
+RecordGuid guidOfVolume(const Records& records, const Vblk& record) {
+  const Vblk* volume = &record;
+  while (volume && volume->kind() != VblkKind::Volume) volume = records.parentOf(*volume);
+  return volume ? volume->as<VolumeFields>()->GUID : RecordGuid();
+}
+
+/// Whether these records have one of the others. Two computers that go on from the same state give the same numbers,
+/// but not to the same volumes.
+bool hasSame(const Records& records, const Vblk& record, const Records& others) {
+  const Vblk* here = records.findRecordByRid(record.rid);
+  return here && here->kind() == record.kind() && commitIdOf(*here) == commitIdOf(record) &&
+         guidOfVolume(records, *here) == guidOfVolume(others, record);
+}
+
+/// Whether these records come from the last store of this database: they still have some that were changed in it, and
+/// all if nothing came after it. That tells of stores by other systems, too, which don't note who was there.
+bool comeFrom(const Database& own, const Records& records, const Vmdb& vmdb) {
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  const bool isNewest = vmdb.committedLogId.value() == last;
+  const auto isOfStore = [&](const Vblk& record) { return commitIdOf(record) == last && last != 0; };
+  const auto isSame = [&](const Vblk& record, const Vblk& known) {
+    // What has become old since keeps its number.
+    Vblk then = record;
+    const auto* half = known.as<PlexFields>();
+    const auto* piece = known.as<SubdiskFields>();
+    if (auto* fields = then.as<PlexFields>(); fields && half)
+      fields->PlxFlags |= half->PlxFlags & PlexFields::waitsForCopy;
+    if (auto* fields = then.as<SubdiskFields>(); fields && piece)
+      fields->Flags |= piece->Flags & SubdiskFields::waitsForRebuild;
+    return then.fields == known.fields && hasSame(records, record, own.records);
+  };
+  bool hasAny = false;
+  for (const Vblk& record : own.records) {
+    if (!isOfStore(record)) continue;
+    const Vblk* known = records.findRecordByRid(record.rid);
+    const bool hasIt = known && isOfStore(*known) && isSame(record, *known);
+    if (!hasIt && (isNewest || (known && isOfStore(*known)))) return false;
+    hasAny |= hasIt;
+  }
+  return hasAny && std::ranges::none_of(records, [&](const Vblk& record) {
+           return isOfStore(record) && !own.records.findRecordByRid(record.rid);
+         });
 }
 
 bool hasColumn(const Database& own) {
@@ -44,9 +81,10 @@ bool knowsOldHalf(const LdmDiskGroup& group, const Database& own) {
 bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
   const std::uint64_t last = own.vmdb.committedLogId.value();
   const std::uint64_t newest = group.vmdb.committedLogId.value();
-  return last > newest || (last == newest && (hasColumn(own) || knowsOldHalf(group, own))) ||
+  const bool mayHaveSameNumber = last == newest && (hasColumn(own) || knowsOldHalf(group, own));
+  return last > newest || (mayHaveSameNumber && !comeFrom(own, group.records, group.vmdb)) ||
          std::ranges::any_of(group.records, [&](const Vblk& record) {
-           return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record);
+           return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record, group.records);
          });
 }
 
@@ -55,6 +93,22 @@ bool wasUsedApart(const LdmDiskGroup& group, const Database& own) {
   const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
   const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
   return own.ownDisk()->as<DiskFields>()->LogId > lastKnown || wasChangedApart(group, own);
+}
+
+/// Whether nothing came after the last store that the disk had with its group.
+bool wasOnlyAway(const LdmDiskGroup& group, const Database& own) {
+  const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
+  const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
+  return own.isFinishedIn(group.records) || own.vmdb.committedLogId.value() == lastKnown;
+}
+
+/// Whether the group, or another disk that was only away, has had the last store of this database. The disk hasn't been
+/// used since then.
+bool wasLastUsedWithOthers(const LdmDiskGroup& group, const Database& own,
+                           const std::vector<const Database*>& databases) {
+  return comeFrom(own, group.records, group.vmdb) || std::ranges::any_of(databases, [&](const Database* other) {
+           return other != &own && wasOnlyAway(group, *other) && comeFrom(own, other->records, other->vmdb);
+         });
 }
 
 /// Whether another disk, which seems to have been away only, has an older database with a higher number, or a newer one
@@ -74,7 +128,7 @@ bool wasTheBetterHalf(const LdmDiskGroup& group, const Vblk& known, const Record
   const std::vector<const Vblk*> halves = own.childrenOf(*own.parentOf(plex));
   const auto isOld = [](const Vblk* half) { return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy; };
   const auto wasOldAndIs = [&](const Vblk* half) {
-    return isOld(half) && hasSame(own, *half) && isOld(own.findRecordByRid(half->rid));
+    return isOld(half) && hasSame(own, *half, group.records) && isOld(own.findRecordByRid(half->rid));
   };
   return halves.size() > 1 &&
          (std::ranges::all_of(halves, [&](const Vblk* half) { return half == &plex || isOld(half); }) ||
@@ -188,7 +242,8 @@ bool isOlderThanOtherParts(const Database& own, const Vblk& plex, const std::vec
   return std::ranges::any_of(databases, [&](const Database* other) {
     const Vblk* otherDisk = other->ownDisk();
     const Vblk* then = other->records.findDiskByGuid(own.privHead.diskGuid.text());
-    if (!otherDisk || !then || !hasSame(other->records, plex) || own.isFinishedIn(other->records)) return false;
+    if (!otherDisk || !then || !hasSame(other->records, plex, own.records) || own.isFinishedIn(other->records))
+      return false;
     const auto isThere = [&](const Vblk* piece) { return piece->as<SubdiskFields>()->DiskRID == otherDisk->rid; };
     const auto& known = *then->as<DiskFields>();
     return known.LogId > ownStore && !(known.Flags & DiskFields::wasDetached) && then->rid != otherDisk->rid &&
@@ -301,7 +356,7 @@ bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex,
     const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
     const LdmDisk& other = *group.findDiskByRid(diskRid);
     return other.diskType == LdmDiskType::Missing ||
-           (disks.contains(diskRid) && hasSame(other.past.ownVolumes, *piece));
+           (disks.contains(diskRid) && hasSame(other.past.ownVolumes, *piece, disk.past.ownVolumes));
   });
 }
 
@@ -391,7 +446,8 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
         // Disks of another time are known to fit together only as long as they stay together.
         const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
-        const bool isKnownToBeOld = !disk.past.mayBeOlder && group.records.waitsForData(*piece);
+        const bool hasNothing = group.records.waitsForData(*piece) || disk.past.lostPieces.contains(piece->rid);
+        const bool isKnownToBeOld = !disk.past.mayBeOlder && hasNothing;
         // A column that was written without others is of no use without them.
         const bool fitsAlone = !needsOthers || !hasParity(group.volumeTypeOf(volume)) || lacking.size() < 2;
         const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
@@ -417,7 +473,7 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
       const auto* of = half ? there.parentOf(record)->as<VolumeFields>() : nullptr;
       return of && of->GUID == volume.GUID && (of->NumChild == 1 || !(half->PlxFlags & PlexFields::waitsForCopy));
     };
-    return other.lastStore > lastStore && std::ranges::any_of(there, isGoodHalf) && !hasSame(there, plex);
+    return other.lastStore > lastStore && std::ranges::any_of(there, isGoodHalf) && !hasSame(there, plex, ownVolumes);
   });
 }
 
@@ -473,10 +529,11 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
       const auto& place = *piece->as<SubdiskFields>();
       const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
       // A disk that was away longer doesn't know that its column is old.
-      const bool isOld = type == LdmVolType::Raid5 && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
-                           const Records& there = other.past.ownVolumes;
-                           return hasSame(there, *piece) && there.waitsForData(*there.findRecordByRid(piece->rid));
-                         });
+      const bool isOld =
+          type == LdmVolType::Raid5 && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+            const Records& there = other.past.ownVolumes;
+            return hasSame(there, *piece, ownVolumes) && there.waitsForData(*there.findRecordByRid(piece->rid));
+          });
       const std::uint64_t pieceRid =
           addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
       if (isOld || ownVolumes.lacksData(plex)) {
@@ -541,7 +598,8 @@ static bool lacksOldColumn(const Records& records, const Database& other, const 
   const std::vector<const Vblk*> pieces = piecesOf(other.records, volume);
   return hasParity(other.records.volumeTypeOf(volume)) && std::ranges::any_of(pieces, [&](const Vblk* then) {
            const Vblk* now = records.findRecordByRid(then->rid);
-           return now && hasSame(records, *then) && other.records.waitsForData(*then) && !records.waitsForData(*now);
+           return now && hasSame(records, *then, other.records) && other.records.waitsForData(*then) &&
+                  !records.waitsForData(*now);
          });
 }
 
@@ -686,7 +744,8 @@ void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces) {
   }
 }
 
-/// Whether other disks that a copy of a volume needs have seen it deleted, though they have missed a later store.
+/// Whether other disks that a copy of a volume needs have seen it deleted, though they have missed a later store, or
+/// were only away when that happened.
 static bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const Vblk& plex,
                                  const std::vector<const Database*>& databases) {
   const RecordGuid& volume = own.records.parentOf(plex)->as<VolumeFields>()->GUID;
@@ -694,8 +753,9 @@ static bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own,
     const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
     if (!disk || std::ranges::count(group.disks, disk->DiskGuid.text, &LdmDisk::diskGuid) != 1) return false;
     return std::ranges::any_of(databases, [&](const Database* other) {
-      return other->privHead.diskGuid.text() == disk->DiskGuid.text && !findVolume(other->records, volume) &&
-             other->vmdb.timestamp.value() > own.vmdb.timestamp.value() &&
+      if (other->privHead.diskGuid.text() != disk->DiskGuid.text || !other->ownDisk()) return false;
+      if (other != &own && (wasOnlyAway(group, *other) || wasLastUsedWithOthers(group, *other, databases))) return true;
+      return !findVolume(other->records, volume) && other->vmdb.timestamp.value() > own.vmdb.timestamp.value() &&
              other->vmdb.committedLogId.value() > own.vmdb.committedLogId.value() && !wasUsedApart(group, *other);
     });
   };
@@ -742,9 +802,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const Vblk* known = group.records.findDiskByGuid(disk.diskGuid);
   const DiskFields asKnown = known ? *known->as<DiskFields>() : DiskFields();
   const std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
-  const bool wasOnlyAway = own.isFinishedIn(group.records) || own.vmdb.committedLogId.value() == asKnown.LogId;
+  const bool isOnlyAway = wasOnlyAway(group, own);
   bool knowsItsSizes = false;
-  if (!wasOnlyAway) {
+  if (!isOnlyAway) {
     past.isOfOtherTime =
         ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
     // One that went on from its last store with the group still names it, and a store made apart may have the higher
@@ -777,7 +837,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
 
   // A disk that was cut off lacks the records of that store, but not what they name.
   const bool wasCutOff =
-      wasOnlyAway && (ownStore != asKnown.LogId || own.storeOnDisk != own.vmdb.committedLogId.value());
+      isOnlyAway && (ownStore != asKnown.LogId || own.storeOnDisk != own.vmdb.committedLogId.value());
   for (const Vblk& record : group.records) {
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
@@ -807,8 +867,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     // The group has deleted it. Since then, other systems may have used it without what they call old.
     std::vector<const Vblk*> pieces = piecesOf(own.records, volume);
     std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); });
-    return !wasOnlyAway && countOnMembers(group, own.records, pieces) == 0 &&
-           !wasDeletedWithOthers(group, own, plex, databases);
+    return !isOnlyAway && !wasLastUsedWithOthers(group, own, databases) &&
+           countOnMembers(group, own.records, pieces) == 0 && !wasDeletedWithOthers(group, own, plex, databases);
   };
   // The group can't have deleted what the disk got after their last store together. The members that should hold the
   // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
