@@ -40,6 +40,14 @@ const Vblk* Records::findDiskByGuid(std::string_view guid) const {
   return found == records_.end() ? nullptr : &*found;
 }
 
+const Vblk* Records::findVolumeByGuid(const RecordGuid& guid) const {
+  const auto found = std::ranges::find_if(records_, [&](const Vblk& record) {
+    const auto* volume = record.as<VolumeFields>();
+    return volume && volume->GUID == guid;
+  });
+  return found == records_.end() ? nullptr : &*found;
+}
+
 std::vector<const Vblk*> Records::childrenOf(const Vblk& parent) const {
   std::vector<const Vblk*> children;
   for (const Vblk& record : records_) {
@@ -52,6 +60,14 @@ std::vector<const Vblk*> Records::childrenOf(const Vblk& parent) const {
     }
   }
   return children;
+}
+
+std::vector<const Vblk*> Records::piecesOf(const Vblk& volume) const {
+  std::vector<const Vblk*> pieces;
+  for (const Vblk* plex : childrenOf(volume)) {
+    std::ranges::copy(childrenOf(*plex), std::back_inserter(pieces));
+  }
+  return pieces;
 }
 
 const Vblk* Records::parentOf(const Vblk& child) const {

@@ -45,6 +45,7 @@ class Records {
   const Vblk* findRecordByRid(std::uint64_t rid) const;
   Vblk* findRecordByRid(std::uint64_t rid);
   const Vblk* findDiskByGuid(std::string_view guid) const;
+  const Vblk* findVolumeByGuid(const RecordGuid& guid) const;
   /// Null when the record is of another kind.
   template <class Fields>
   const Fields* fieldsOf(std::uint64_t rid) const {
@@ -59,6 +60,8 @@ class Records {
 
   /// The plexes of a volume; the sub-disks of a plex or of a disk.
   std::vector<const Vblk*> childrenOf(const Vblk& parent) const;
+  /// The sub-disks of all plexes of a volume.
+  std::vector<const Vblk*> piecesOf(const Vblk& volume) const;
   /// The volume of a plex, the plex of a sub-disk. Null where that is missing or of another kind.
   const Vblk* parentOf(const Vblk& child) const;
   LdmVolType volumeTypeOf(const Vblk& volume) const;

@@ -5,6 +5,8 @@
 #include <tuple>
 #include <utility>
 
+#include "fdisk/ldm/group/disk_past.h"
+#include "fdisk/ldm/group/old_pieces.h"
 #include "fdisk/ldm/group/record_trace.h"
 #include "fdisk/ldm/group/returned_disks.h"
 

@@ -43,7 +43,7 @@ Extent findFreeExtent(const Extents& free, std::uint64_t size, Extent window = {
 const Extent* findFreeExtentAt(const Extents& free, std::uint64_t start);
 std::uint64_t totalFreeSpace(const Extents& extents);
 
-/// What the own database of a stalled disk says against its group's.
+/// What the own database of a stalled disk says against its group's (disk_past.h).
 struct DiskPast {
   /// The disk was changed apart from its group, or its database can't be read. So nothing tells whether its data are
   /// older than the others'.
@@ -54,8 +54,8 @@ struct DiskPast {
   /// What it holds of mirrors and RAID-5 volumes may be older than the group thinks: the group has had it, or a copy of
   /// it, since the disk's own last store, or nothing tells what it has missed.
   bool mayBeOlder = false;
-  /// Nothing else speaks for both than stores of another system, which look the same after the disks of a volume have
-  /// dropped out one after the other. The user may know better.
+  /// Nothing else speaks for isOfOtherTime and mayBeOlder than stores of another system, which look the same after the
+  /// disks of a volume have dropped out one after the other. The user may know better.
   bool isOnlyDoubted = false;
   /// Volumes that the group doesn't know, each whole copy with all its pieces: the disk's own records, but for the RIDs
   /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in
@@ -63,7 +63,8 @@ struct DiskPast {
   Records ownVolumes;
   /// Volumes that lie on this disk alone, for the group as well, and have grown while it was used apart: likewise.
   Records grownVolumes;
-  /// Others lie in the place of some of its volumes, or nobody knows what the disk has.
+  /// Not all that it has of its own can be taken from ownVolumes: something else lies in the place of a volume by now,
+  /// another disk of it isn't the group's or knows this one from a later time, or nobody knows what the disk has.
   bool mayHoldMore = false;
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
   /// place.

@@ -8,7 +8,7 @@
 #include <tuple>
 
 #include "fdisk/core_errors.h"
-#include "fdisk/ldm/group/returned_disks.h"
+#include "fdisk/ldm/group/own_volumes.h"
 #include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
@@ -100,13 +100,12 @@ bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
 
 std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
   std::set<const LdmDisk*> used;
-  const LdmVolType type = volumeTypeOf(volume);
-  const bool isRedundant = hasMirrors(type) || hasParity(type);
+  const bool mayHaveOld = isRedundant(volume);
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* subdisk : records.childrenOf(*plex)) {
       const LdmDisk* disk = findDiskByRid(subdisk->as<SubdiskFields>()->DiskRID);
       // A mirror's last half counts, though it waited for a copy of another.
-      const bool isOld = (isRedundant && records.waitsForData(*subdisk)) || isToBeFilled(*subdisk);
+      const bool isOld = (mayHaveOld && records.waitsForData(*subdisk)) || isToBeFilled(*subdisk);
       if (disk && !isOld) used.insert(disk);
     }
   }
@@ -178,10 +177,9 @@ std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& volume, const V
 }  // namespace
 
 std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
-  const LdmVolType type = volumeTypeOf(volume);
-  const bool isRedundant = hasMirrors(type) || hasParity(type);
+  const bool mayHaveOld = isRedundant(volume);
   const auto lastStore = [&](const Vblk& piece) { return lastStoreOf(*this, volume, piece); };
-  const std::uint64_t lastWrite = isRedundant ? lastWriteOf(records, volume, lastStore) : 0;
+  const std::uint64_t lastWrite = mayHaveOld ? lastWriteOf(records, volume, lastStore) : 0;
   std::set<std::uint64_t> current;
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* piece : records.childrenOf(*plex)) {
@@ -193,7 +191,7 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
                            !disk->past.judgedVolumes.contains(volume.as<VolumeFields>()->GUID) &&
                            (disk->lastStore < lastWrite || mayBeOlder(*this, *disk, volume));
       const bool isOld = records.waitsForData(*piece) || wasAway;
-      if (!isRedundant || !isOld) current.insert(piece->rid);
+      if (!mayHaveOld || !isOld) current.insert(piece->rid);
     }
   }
   return current;
@@ -245,6 +243,16 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
   return isWritable ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
 }
 
+bool LdmDiskGroup::isRedundant(const Vblk& volume) const {
+  const LdmVolType type = volumeTypeOf(volume);
+  return hasMirrors(type) || hasParity(type);
+}
+
+bool LdmDiskGroup::hasSource(const Vblk& volume) const {
+  const LdmVolumeState state = GetVolumeState(volume);
+  return state == LdmVolumeState::Healthy || state == LdmVolumeState::FailedRedundancy;
+}
+
 std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) const {
   std::vector<LdmExtentEntry> layout;
   const LdmVolType type = volumeTypeOf(volume);
@@ -262,8 +270,7 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
                    static_cast<unsigned>(subdisk.DiskRID));
         }
         const bool isThere = disk && disk->isUsable() && !disk->past.lostPieces.contains(record->rid);
-        const bool isRedundant = hasOthers || hasParity(type);
-        const bool isAsNew = isThere && isRedundant && current.contains(record->rid);
+        const bool isAsNew = isThere && (hasOthers || hasParity(type)) && current.contains(record->rid);
         LdmExtentEntry extent;
         extent.diskId = disk ? disk->id : 0;
         extent.start = isThere ? disk->pubStart() + subdisk.Start : subdisk.Start;
@@ -333,14 +340,6 @@ std::uint32_t LdmDiskGroup::plexNumberOnDisk(const Vblk& volume, std::uint64_t d
 const Vblk* LdmDiskGroup::findVolumeByLuid(std::uint32_t luid) const {
   const auto found = std::ranges::find_if(
       records, [&](const Vblk& record) { return record.kind() == VblkKind::Volume && record.luid == luid; });
-  return found == records.end() ? nullptr : &*found;
-}
-
-const Vblk* LdmDiskGroup::findVolumeByGuid(const RecordGuid& guid) const {
-  const auto found = std::ranges::find_if(records, [&](const Vblk& record) {
-    const auto* volume = record.as<VolumeFields>();
-    return volume && volume->GUID == guid;
-  });
   return found == records.end() ? nullptr : &*found;
 }
 

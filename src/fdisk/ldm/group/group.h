@@ -60,7 +60,11 @@ class LdmDiskGroup {
   std::optional<LdmVolume> findLdmVolumeByRid(std::uint64_t rid) const;
   std::uint64_t firstPlexStripeSize(const Vblk& volume) const;
   LdmVolType volumeTypeOf(const Vblk& volume) const { return records.volumeTypeOf(volume); }
+  /// A mirror or a RAID-5 volume.
+  bool isRedundant(const Vblk& volume) const;
   LdmVolumeState GetVolumeState(const Vblk& volume) const;
+  /// One whole plex, or all columns but one of RAID-5.
+  bool hasSource(const Vblk& volume) const;
   /// Whether the next store gives the piece all its data. It says nothing then of when the others were written.
   bool isToBeFilled(const Vblk& piece) const;
   /// Whether all its disks are there, but for those whose data are old, and their last store was the same one, wherever
@@ -89,7 +93,7 @@ class LdmDiskGroup {
   std::uint32_t plexNumberOnDisk(const Vblk& volume, std::uint64_t diskRid) const;
 
   const Vblk* findVolumeByLuid(std::uint32_t luid) const;
-  const Vblk* findVolumeByGuid(const RecordGuid& guid) const;
+  const Vblk* findVolumeByGuid(const RecordGuid& guid) const { return records.findVolumeByGuid(guid); }
   const LdmDisk* findDiskByRid(std::uint64_t diskRid) const;
   LdmDisk* findDiskByRid(std::uint64_t diskRid);
   const LdmDisk* findDiskById(std::uint32_t id) const;

@@ -10,6 +10,7 @@
 #include "fdisk/ldm/group/computer.h"
 #include "fdisk/ldm/group/new_room.h"
 #include "fdisk/ldm/group/returned_disks.h"
+#include "fdisk/ldm/group/store_marks.h"
 #include "fdisk/ldm/group/vblk_image.h"
 #include "fdisk/ldm/store_log.h"
 

@@ -1,0 +1,361 @@
+#include "fdisk/ldm/group/disk_past.h"
+
+#include <algorithm>
+
+#include "fdisk/ldm/group/compare_records.h"
+#include "fdisk/ldm/group/own_volumes.h"
+#include "fdisk/ldm/group/store_marks.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+/// Whether these records come from the last store of this database: they still have some that were changed in it, and
+/// all if nothing came after it. That tells of stores by other systems, too, which don't note who was there.
+bool comeFrom(const Database& own, const Records& records, const Vmdb& vmdb) {
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  const bool isNewest = vmdb.committedLogId.value() == last;
+  const auto isOfStore = [&](const Vblk& record) { return commitIdOf(record) == last && last != 0; };
+  const auto isSame = [&](const Vblk& record, const Vblk& known) {
+    // What has become old since keeps its number.
+    Vblk then = record;
+    const auto* half = known.as<PlexFields>();
+    const auto* piece = known.as<SubdiskFields>();
+    if (auto* fields = then.as<PlexFields>(); fields && half)
+      fields->PlxFlags |= half->PlxFlags & PlexFields::waitsForCopy;
+    if (auto* fields = then.as<SubdiskFields>(); fields && piece)
+      fields->Flags |= piece->Flags & SubdiskFields::waitsForRebuild;
+    return then.fields == known.fields && hasSame(records, record, own.records);
+  };
+  bool hasAny = false;
+  for (const Vblk& record : own.records) {
+    if (!isOfStore(record)) continue;
+    const Vblk* known = records.findRecordByRid(record.rid);
+    const bool hasIt = known && isOfStore(*known) && isSame(record, *known);
+    if (!hasIt && (isNewest || (known && isOfStore(*known)))) return false;
+    hasAny |= hasIt;
+  }
+  return hasAny && std::ranges::none_of(records, [&](const Vblk& record) {
+           return isOfStore(record) && !own.records.findRecordByRid(record.rid);
+         });
+}
+
+bool hasColumn(const Database& own) {
+  return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* piece) {
+    const Vblk* plex = own.records.parentOf(*piece);
+    return plex && plex->as<PlexFields>()->Layout == PlexFields::raid;
+  });
+}
+
+/// Whether it calls a half of a mirror old that the group takes for good.
+bool knowsOldHalf(const LdmDiskGroup& group, const Database& own) {
+  return std::ranges::any_of(own.records, [&](const Vblk& record) {
+    const auto* half = record.as<PlexFields>();
+    const auto* known = half ? group.records.fieldsOf<PlexFields>(record.rid) : nullptr;
+    return known && half->PlxFlags & ~known->PlxFlags & PlexFields::waitsForCopy;
+  });
+}
+
+/// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
+/// that was only away has all that is as old as its last one. Two that were made apart may get the same, which matters
+/// for columns, which would be mixed, and where only the disk knows that a half of a mirror is old.
+bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  const std::uint64_t newest = group.vmdb.committedLogId.value();
+  const bool mayHaveSameNumber = last == newest && (hasColumn(own) || knowsOldHalf(group, own));
+  return last > newest || (mayHaveSameNumber && !comeFrom(own, group.records, group.vmdb)) ||
+         std::ranges::any_of(group.records, [&](const Vblk& record) {
+           return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record, group.records);
+         });
+}
+
+/// Whether the disk has had a store that the group has never heard of.
+bool wasUsedApart(const LdmDiskGroup& group, const Database& own) {
+  const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
+  const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
+  return own.ownDisk()->as<DiskFields>()->LogId > lastKnown || wasChangedApart(group, own);
+}
+
+/// Whether nothing came after the last store that the disk had with its group.
+bool wasOnlyAway(const LdmDiskGroup& group, const Database& own) {
+  const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
+  const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
+  return own.isFinishedIn(group.records) || own.vmdb.committedLogId.value() == lastKnown;
+}
+
+/// Whether the group, or another disk that was only away, has had the last store of this database. The disk hasn't been
+/// used since then.
+bool wasLastUsedWithOthers(const LdmDiskGroup& group, const Database& own,
+                           const std::vector<const Database*>& databases) {
+  return comeFrom(own, group.records, group.vmdb) || std::ranges::any_of(databases, [&](const Database* other) {
+           return other != &own && wasOnlyAway(group, *other) && comeFrom(own, other->records, other->vmdb);
+         });
+}
+
+/// Whether another disk, which seems to have been away only, has an older database with a higher number, or a newer one
+/// with a lower number. Then one of the two was used apart, and nothing tells which.
+bool contradictsOther(const LdmDiskGroup& group, const Database& own, const std::vector<const Database*>& databases) {
+  const std::uint64_t stamp = own.vmdb.timestamp.value(), last = own.vmdb.committedLogId.value();
+  return std::ranges::any_of(databases, [&](const Database* other) {
+    const std::uint64_t otherStamp = other->vmdb.timestamp.value(), otherLast = other->vmdb.committedLogId.value();
+    const bool contradicts = (otherStamp < stamp && otherLast > last) || (otherStamp > stamp && otherLast < last);
+    return contradicts && other->ownDisk() && !wasUsedApart(group, *other);
+  });
+}
+
+/// Whether no other half of a mirror was known to be better when the disk was last used, or none that the group has
+/// kept.
+bool wasTheBetterHalf(const LdmDiskGroup& group, const Vblk& known, const Records& own, const Vblk& plex) {
+  const std::vector<const Vblk*> halves = own.childrenOf(*own.parentOf(plex));
+  const auto isOld = [](const Vblk* half) { return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy; };
+  const auto wasOldAndIs = [&](const Vblk* half) {
+    return isOld(half) && hasSame(own, *half, group.records) && isOld(own.findRecordByRid(half->rid));
+  };
+  return halves.size() > 1 &&
+         (std::ranges::all_of(halves, [&](const Vblk* half) { return half == &plex || isOld(half); }) ||
+          (!isOld(&plex) && std::ranges::all_of(group.records.childrenOf(known), wasOldAndIs)));
+}
+
+/// How many of these pieces are on disks that are up to date. Where a copy of one is there, it may be the copy that has
+/// the piece.
+std::ptrdiff_t countOnMembers(const LdmDiskGroup& group, const Records& own, const std::vector<const Vblk*>& pieces) {
+  return std::ranges::count_if(pieces, [&](const Vblk* piece) {
+    const auto* record = own.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    if (!record || std::ranges::count(group.disks, record->DiskGuid.text, &LdmDisk::diskGuid) != 1) return false;
+    return std::ranges::find(group.disks, record->DiskGuid.text, &LdmDisk::diskGuid)->diskType == LdmDiskType::Dynamic;
+  });
+}
+
+/// Whether a copy of a volume can't have been used without disks that are up to date. The group knows what became of
+/// it then.
+bool needsMember(const LdmDiskGroup& group, const Records& own, const Vblk& plex) {
+  const bool isParity = plex.as<PlexFields>()->Layout == PlexFields::raid;
+  std::vector<const Vblk*> pieces = own.childrenOf(plex);
+  if (isParity) std::erase_if(pieces, [&](const Vblk* piece) { return own.waitsForData(*piece); });
+  return countOnMembers(group, own, pieces) > (isParity ? 1 : 0);
+}
+
+/// Whether another disk with a part of this plex knows the database's own disk from a later time: it was put back to an
+/// old state, and so were its data.
+bool isOlderThanOtherParts(const Database& own, const Vblk& plex, const std::vector<const Database*>& databases) {
+  const std::uint64_t ownStore = own.ownDisk()->as<DiskFields>()->LogId;
+  return std::ranges::any_of(databases, [&](const Database* other) {
+    const Vblk* otherDisk = other->ownDisk();
+    const Vblk* then = other->records.findDiskByGuid(own.privHead.diskGuid.text());
+    if (!otherDisk || !then || !hasSame(other->records, plex, own.records) || own.isFinishedIn(other->records))
+      return false;
+    const auto isThere = [&](const Vblk* piece) { return piece->as<SubdiskFields>()->DiskRID == otherDisk->rid; };
+    const auto& known = *then->as<DiskFields>();
+    return known.LogId > ownStore && !(known.Flags & DiskFields::wasDetached) && then->rid != otherDisk->rid &&
+           std::ranges::any_of(own.records.childrenOf(plex), isThere);
+  });
+}
+
+/// Whether another disk with a part of this half has taken part in the store that gave the half up, or a later one. The
+/// parts are of no use without each other.
+bool wasGivenUpByOthers(const LdmDiskGroup& group, const Database& own, const Vblk& known, const Vblk& half) {
+  const std::uint64_t change = commitIdOf(known);  // the removal of the half, or a later one
+  if (change <= own.vmdb.committedLogId.value()) return false;
+  // What keepTraceOfApartDisks (store_marks) leaves in a mirror's record may be older than that. It is odd where commit
+  // ids are even.
+  if (group.isRedundant(known) && (group.vmdb.committedLogId.value() - change) % 2 != 0) return false;
+  return std::ranges::any_of(own.records.childrenOf(half), [&](const Vblk* piece) {
+    const auto* then = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    const Vblk* now = then ? group.records.findDiskByGuid(then->DiskGuid.text) : nullptr;
+    const LdmDisk* disk = now ? group.findDiskByRid(now->rid) : nullptr;
+    if (!disk || disk->diskGuid == own.privHead.diskGuid.text() || now->as<DiskFields>()->LogId <= change) return false;
+    // One that was put back to an old state still has its part.
+    return !disk->isUsable() || disk->heads.vmdb.committedLogId.value() >= now->as<DiskFields>()->LogId;
+  });
+}
+
+/// Whether other disks that a copy of a volume needs have seen it deleted, though they have missed a later store, or
+/// were only away when that happened.
+bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const Vblk& plex,
+                          const std::vector<const Database*>& databases) {
+  const RecordGuid& volume = own.records.parentOf(plex)->as<VolumeFields>()->GUID;
+  const auto hasSeenIt = [&](const Vblk* piece) {
+    const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    if (!disk || std::ranges::count(group.disks, disk->DiskGuid.text, &LdmDisk::diskGuid) != 1) return false;
+    return std::ranges::any_of(databases, [&](const Database* other) {
+      if (other->privHead.diskGuid.text() != disk->DiskGuid.text || !other->ownDisk()) return false;
+      if (other != &own && (wasOnlyAway(group, *other) || wasLastUsedWithOthers(group, *other, databases))) return true;
+      return !other->records.findVolumeByGuid(volume) && other->vmdb.timestamp.value() > own.vmdb.timestamp.value() &&
+             other->vmdb.committedLogId.value() > own.vmdb.committedLogId.value() && !wasUsedApart(group, *other);
+    });
+  };
+  std::vector<const Vblk*> pieces = own.records.childrenOf(plex);
+  const bool isParity = plex.as<PlexFields>()->Layout == PlexFields::raid;
+  const bool canLackOne =
+      std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); }) == 0;
+  return std::ranges::count_if(pieces, hasSeenIt) > (isParity && canLackOne ? 1 : 0);
+}
+
+/// Whether the disk itself, or a copy of it, has had a store that it knows nothing of: others call a half of a mirror
+/// or a column old since then, which took what it has of the volume. Other systems leave no number of their stores.
+bool wasUsedSince(const LdmDiskGroup& group, const Vblk& known, const Database& own) {
+  return !own.isInterrupted && std::ranges::any_of(group.records, [&](const Vblk& volume) {
+    const auto* fields = volume.as<VolumeFields>();
+    const auto* then = fields ? own.records.fieldsOf<VolumeFields>(volume.rid) : nullptr;
+    if (!then || then->GUID != fields->GUID || then->Id != fields->Id || !group.isRedundant(volume)) return false;
+    std::set<std::uint64_t> goodPlexes;
+    bool hasGood = false, lacksMark = false;
+    for (const Vblk* piece : group.records.piecesOf(volume)) {
+      const auto& place = *piece->as<SubdiskFields>();
+      if (!group.records.waitsForData(*piece)) {
+        goodPlexes.insert(place.PlexRID);
+        hasGood |= place.DiskRID == known.rid;
+        continue;
+      }
+      const Vblk* before = own.records.findRecordByRid(piece->rid);
+      const bool wasOld = before && before->kind() == VblkKind::Subdisk && own.records.waitsForData(*before);
+      lacksMark |= !wasOld && lastChangeOf(group.records, *piece) > own.vmdb.committedLogId.value();
+    }
+    return lacksMark && hasGood && goodPlexes.size() == 1;
+  });
+}
+
+}  // namespace
+
+DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
+                const std::vector<const Database*>& databases) {
+  DiskPast past;
+  const Vblk* ownRecord = own.ownDisk();
+  past.mayBeNewest = past.mayHoldMore = !ownRecord;
+  if (!ownRecord) return past;
+  const Vblk* known = group.records.findDiskByGuid(disk.diskGuid);
+  const DiskFields asKnown = known ? *known->as<DiskFields>() : DiskFields();
+  const std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
+  const bool isOnlyAway = wasOnlyAway(group, own);
+  bool knowsItsSizes = false;
+  if (!isOnlyAway) {
+    past.isOfOtherTime =
+        ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
+    // One that went on from its last store with the group still names it, and a store made apart may have the higher
+    // number.
+    past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
+    past.mayBeNewest = wasUsedApart(group, own) || contradictsOther(group, own, databases);
+    // What lies on the disk alone can't have been written without it, whoever stored the others.
+    knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
+    // Other systems don't note who was there, and may call nothing old that was only away.
+    const auto mayHaveMissed = [&](const Database* each) {
+      const Vblk* then = each->records.findDiskByGuid(disk.diskGuid);
+      const bool wasThereSince = each != &own && then && then->as<DiskFields>()->LogId < asKnown.LogId;
+      return then && !wasThereSince && !each->records.tellDisksOf(each->vmdb.committedLogId.value());
+    };
+    past.mayBeOlder |= past.mayBeNewest && std::ranges::any_of(databases, mayHaveMissed);
+  }
+  const bool wasDoubted = past.isOfOtherTime && asKnown.LogId == numberOfDoubt(own);
+  if (known && !past.mayBeNewest && (wasDoubted || wasUsedSince(group, *known, own))) {
+    past.isOnlyDoubted = wasDoubted || !past.mayBeOlder;
+    past.isOfOtherTime = past.mayBeOlder = true;
+  }
+
+  for (const Vblk& record : own.records) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (!piece || piece->DiskRID != ownRecord->rid || !own.records.waitsForData(record)) continue;
+    const Vblk* plex = own.records.parentOf(record);
+    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
+    if (volume) past.outdatedVolumes.insert(volume->as<VolumeFields>()->GUID);
+  }
+
+  // A disk that was cut off lacks the records of that store, but not what they name.
+  const bool wasCutOff =
+      isOnlyAway && (ownStore != asKnown.LogId || own.storeOnDisk != own.vmdb.committedLogId.value());
+  for (const Vblk& record : group.records) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
+    if (isKeptAsRest(group, known->rid, *piece)) continue;  // it has no data to lose
+    const Vblk* there = findPiece(own.records, *ownRecord, group.records, *piece, &own.records);
+    if (!there || there->as<SubdiskFields>()->Size < piece->Size) past.lostPieces.insert(record.rid);
+  }
+  const auto isKept = [&](const Vblk* piece) {
+    const auto& place = *piece->as<SubdiskFields>();
+    if (place.DiskRID != ownRecord->rid) return true;
+    const Vblk* there = findPiece(group.records, *known, own.records, place, &own.records);
+    return there && (!past.mayBeNewest || there->as<SubdiskFields>()->Size >= place.Size);
+  };
+  const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
+    const std::vector<const Vblk*> here = own.records.childrenOf(plex);
+    if (needsMember(group, own.records, plex) || std::ranges::all_of(here, isKept)) return false;
+    const auto isRoomKept = [&](const Vblk* piece) {
+      return isKeptAsRest(group, disk.diskRid, *piece->as<SubdiskFields>());
+    };
+    const bool isHalf = own.records.childrenOf(volume).size() > 1;
+    if (own.records.lacksData(plex) && (isHalf || std::ranges::all_of(here, isRoomKept))) return false;
+    if (past.mayBeNewest) return true;
+    if (knownVolume) {
+      return wasTheBetterHalf(group, *knownVolume, own.records, plex) &&
+             !wasGivenUpByOthers(group, own, *knownVolume, plex);
+    }
+    // The group has deleted it. Since then, other systems may have used it without what they call old.
+    std::vector<const Vblk*> pieces = own.records.piecesOf(volume);
+    std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); });
+    return !isOnlyAway && !wasLastUsedWithOthers(group, own, databases) &&
+           countOnMembers(group, own.records, pieces) == 0 && !wasDeletedWithOthers(group, own, plex, databases);
+  };
+  // The group can't have deleted what the disk got after their last store together. The members that should hold the
+  // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
+  const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
+    const bool isNews = past.mayBeNewest && commitIdOf(plex) > asKnown.LogId;
+    // Without another half, what a volume has grown by is nowhere else.
+    const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
+    const bool mayHaveGrown = !hasMirrors(type) && !hasParity(type);
+    const bool lacksIt = knownVolume ? isRest(group, *knownVolume) || (isNews && mayHaveGrown) : isNews;
+    return lacksIt && needsMember(group, own.records, plex) && !own.records.lacksData(plex) &&
+           !std::ranges::all_of(own.records.childrenOf(plex), isKept);
+  };
+  std::set<std::uint64_t> seen;
+  for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
+    const Vblk* plex = own.records.parentOf(*piece);
+    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
+    const Vblk* knownVolume = volume ? group.findVolumeByGuid(volume->as<VolumeFields>()->GUID) : nullptr;
+    if (!volume || disk.diskRid == 0) {
+      past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
+    } else if (seen.insert(plex->rid).second) {
+      if (knowsItsSizes && noteGrowth(group, disk, own, *volume, past)) continue;
+      if (isOwn(*plex, *volume, knownVolume)) {
+        noteOwnPlex(group, own.records, *plex, past);
+        past.mayHoldMore |= isOlderThanOtherParts(own, *plex, databases);
+      }
+      if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, past);
+    }
+  }
+  return past;
+}
+
+void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer) {
+  const auto isOld = [](const Vblk* half) { return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy; };
+  for (Vblk& record : past.ownVolumes) {
+    const Vblk* volume = record.kind() == VblkKind::Plex ? own.parentOf(record) : nullptr;
+    if (!volume || std::ranges::any_of(own.childrenOf(*volume), isOld)) continue;
+    const Vblk* known = newer.findRecordByRid(record.rid);
+    const Vblk* of = known && known->kind() == VblkKind::Plex && isOld(known) ? newer.parentOf(*known) : nullptr;
+    if (!of || of->as<VolumeFields>()->GUID != volume->as<VolumeFields>()->GUID) continue;
+    record.as<PlexFields>()->PlxFlags |= PlexFields::waitsForCopy;
+  }
+}
+
+std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group) {
+  std::set<RecordGuid> found;
+  const Vblk* ownRecord = own.ownDisk();
+  for (const Vblk& volume : own.records) {
+    const auto* fields = volume.as<VolumeFields>();
+    const LdmVolType type = own.records.volumeTypeOf(volume);
+    if (!fields || !ownRecord || !(hasMirrors(type) || hasParity(type)) || !group.findVolumeByGuid(fields->GUID))
+      continue;
+    const auto isGivenUpUnheard = [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
+      const Vblk* known = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+      const LdmDisk* disk = known ? group.findDiskByRid(known->rid) : nullptr;
+      return disk && place.DiskRID != ownRecord->rid && !own.records.waitsForData(*piece) &&
+             disk->heads.vmdb.timestamp.value() < group.dbTimestamp &&
+             !findPiece(group.records, *known, own.records, place);
+    };
+    if (std::ranges::any_of(own.records.piecesOf(volume), isGivenUpUnheard)) found.insert(fields->GUID);
+  }
+  return found;
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,217 @@
+#include "fdisk/ldm/group/old_pieces.h"
+
+#include <algorithm>
+
+#include "fdisk/ldm/group/compare_records.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+/// A mirror's only half counts, though it waited for a copy of another.
+bool isOldPiece(const Records& records, const Vblk& piece) {
+  const Vblk& plex = *records.parentOf(piece);
+  const bool isOnly =
+      plex.as<PlexFields>()->Layout != PlexFields::raid && records.childrenOf(*records.parentOf(plex)).size() == 1;
+  return isOnly ? records.lacksData(plex) : records.waitsForData(piece);
+}
+
+/// Whether another system may have written the volume with the database's own disk. Its stores don't tell which other
+/// disks were there.
+bool mayBeWrittenUnnoted(const Database& own, const Vblk& volume) {
+  const Vblk* ownDisk = own.ownDisk();
+  return ownDisk && !own.records.tellDisksOf(own.vmdb.committedLogId.value()) &&
+         std::ranges::any_of(own.records.piecesOf(volume), [&](const Vblk* piece) {
+           return piece->as<SubdiskFields>()->DiskRID == ownDisk->rid && !isOldPiece(own.records, *piece);
+         });
+}
+
+/// The last store by which those who have this database can have written the volume.
+std::uint64_t lastWriteBy(const Database& own, const Vblk& volume) {
+  const bool isUnnoted = mayBeWrittenUnnoted(own, volume);
+  return lastWriteOf(own.records, volume, [&](const Vblk& piece) -> std::uint64_t {
+    const auto* disk = own.records.fieldsOf<DiskFields>(piece.as<SubdiskFields>()->DiskRID);
+    return isOldPiece(own.records, piece) ? 0 : disk && !isUnnoted ? disk->LogId : own.vmdb.committedLogId.value();
+  });
+}
+
+/// The last store of the disks that have a piece which the other database calls old, where these records say nothing of
+/// that. Stores of other systems, which leave no number, may have written the volume since then.
+std::uint64_t lastStoreBeforeOld(const Records& records, const Database& other, const Vblk& volume) {
+  std::uint64_t last = 0;
+  for (const Vblk* then : other.records.piecesOf(volume)) {
+    const auto& place = *then->as<SubdiskFields>();
+    const auto* disk = other.records.fieldsOf<DiskFields>(place.DiskRID);
+    const Vblk* now = disk ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+    const Vblk* here = now ? findPiece(records, *now, other.records, place) : nullptr;
+    if (!here || isOldPiece(records, *here) || !isOldPiece(other.records, *then)) continue;
+    const std::uint64_t change = lastChangeOf(records, *here);
+    if (change <= disk->LogId || change < lastChangeOf(other.records, *then)) last = std::max(last, disk->LogId + 1);
+  }
+  return last;
+}
+
+/// Whether these records call a column good that was old after the other database's last store, and that nothing has
+/// changed since. They come from before that store, then, whatever numbers they have.
+bool lacksOldColumn(const Records& records, const Database& other, const Vblk& volume) {
+  const std::vector<const Vblk*> pieces = other.records.piecesOf(volume);
+  return hasParity(other.records.volumeTypeOf(volume)) && std::ranges::any_of(pieces, [&](const Vblk* then) {
+           const Vblk* now = records.findRecordByRid(then->rid);
+           return now && hasSame(records, *then, other.records) && other.records.waitsForData(*then) &&
+                  !records.waitsForData(*now);
+         });
+}
+
+/// Whether these records have all that the other database says of its volume: a disk that has learnt of the last write
+/// there took part in a later store here. Of a volume that a disk has brought, only those know that have a piece of it.
+bool haveHeardOf(const Records& records, const Database& other, const Vblk& volume) {
+  const auto& fields = *volume.as<VolumeFields>();
+  const Vblk* here = records.findVolumeByGuid(fields.GUID);
+  if (!here || lacksOldColumn(records, other, volume)) return false;
+  const bool wasBrought = here->as<VolumeFields>()->Id != fields.Id;
+  const std::vector<const Vblk*> pieces = wasBrought ? records.piecesOf(*here) : std::vector<const Vblk*>();
+  const auto hasGoodPiece = [&](const Vblk& now, const Vblk& then) {
+    return std::ranges::any_of(pieces, [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const Vblk* there = place.DiskRID == now.rid ? findPiece(other.records, then, records, place) : nullptr;
+      return there && !isOldPiece(other.records, *there);
+    });
+  };
+  const std::uint64_t store = std::max(lastWriteBy(other, volume), lastStoreBeforeOld(records, other, volume));
+  return std::ranges::any_of(other.records, [&](const Vblk& then) {
+    const auto* disk = then.as<DiskFields>();
+    const Vblk* now = disk && disk->LogId >= store ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+    return now && now->as<DiskFields>()->LogId >= disk->LogId && (!wasBrought || hasGoodPiece(*now, then));
+  });
+}
+
+/// Disks that should have been in this database's last store, and whose own say nothing of it: copies may have been
+/// there in their place.
+std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const Database& own,
+                                              const std::vector<const Database*>& databases) {
+  std::set<std::uint64_t> found;
+  const Vblk* ownDisk = own.ownDisk();
+  const std::uint64_t last = ownDisk ? ownDisk->as<DiskFields>()->LogId : 0;
+  for (const LdmDisk& disk : group.disks) {
+    const Vblk* then = disk.isUsable() && disk.diskRid != 0 ? own.records.findDiskByGuid(disk.diskGuid) : nullptr;
+    if (last == 0 || !then || then->as<DiskFields>()->LogId != last) continue;
+    const bool hadIt = std::ranges::any_of(databases, [&](const Database* each) {
+      const bool isOfDisk = each->privHead.diskGuid.text() == disk.diskGuid &&
+                            each->vmdb.timestamp.value() == disk.heads.vmdb.timestamp.value();
+      return isOfDisk && each->records.tellDisksOf(last);
+    });
+    if (!hadIt) found.insert(disk.diskRid);
+  }
+  return found;
+}
+
+/// What these disks have of a volume may be older than what the database's own disk has, if the group calls both good,
+/// or the database knows a later state of it.
+std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, const LdmDiskGroup& group,
+                                      const Database& own, const Vblk& known) {
+  std::set<std::uint64_t> beside, older;
+  if (diskRids.empty()) return older;
+  const Vblk* ownDisk = group.records.findDiskByGuid(own.privHead.diskGuid.text());
+  bool isOwnGood = false;
+  for (const Vblk* piece : group.records.piecesOf(known)) {
+    const auto& place = *piece->as<SubdiskFields>();
+    isOwnGood |= ownDisk && place.DiskRID == ownDisk->rid && !isOldPiece(group.records, *piece);
+    if (!diskRids.contains(place.DiskRID)) continue;
+    beside.insert(piece->rid);
+    const Vblk* disk = own.records.findDiskByGuid(group.findDiskByRid(place.DiskRID)->diskGuid);
+    const Vblk* there = findPiece(own.records, *disk, group.records, place);
+    if (there && lastChangeOf(own.records, *there) > lastChangeOf(group.records, *piece)) older.insert(piece->rid);
+  }
+  return isOwnGood ? beside : older;
+}
+
+/// Whether disks that are missing may have gone on alone with the volume, as these records know it.
+bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own, const Vblk& volume) {
+  const auto isAway = [&](const Vblk& piece) {
+    const auto* disk = own.fieldsOf<DiskFields>(piece.as<SubdiskFields>()->DiskRID);
+    return std::ranges::none_of(group.disks, [&](const LdmDisk& each) {
+      return disk && each.isUsable() && each.diskGuid == disk->DiskGuid.text;
+    });
+  };
+  return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
+}
+
+/// Whether disks with different halves of a mirror were used apart, so that the user has to choose one.
+bool hasOnlyOldHalves(const Records& records, const Vblk& volume) {
+  const std::vector<const Vblk*> halves = records.childrenOf(volume);
+  return halves.size() > 1 && std::ranges::all_of(halves, [](const Vblk* half) {
+           return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
+         });
+}
+
+}  // namespace
+
+void markAsOld(LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
+  auto& subdisk = *group.records.fieldsOf<SubdiskFields>(piece.rid);
+  if (hasParity(group.volumeTypeOf(volume))) {
+    subdisk.Flags |= SubdiskFields::waitsForRebuild;
+  } else {
+    group.records.fieldsOf<PlexFields>(subdisk.PlexRID)->PlxFlags |= PlexFields::waitsForCopy;
+  }
+}
+
+std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
+                                    const std::vector<const Database*>& others) {
+  const std::set<std::uint64_t> copied = disksWithoutLastStore(group, own, others);
+  std::set<std::uint64_t> old;
+  for (const Vblk& volume : own.records) {
+    const auto* fields = volume.as<VolumeFields>();
+    const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
+    if (!known || !group.isRedundant(*known)) continue;
+    // A disk that has joined the group since then has told it which columns are old.
+    bool hasOld = false, knowsAll = hasParity(group.volumeTypeOf(*known));
+    for (const Vblk* piece : group.records.piecesOf(*known)) {
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
+      const Vblk* there =
+          diskThere ? findPiece(own.records, *diskThere, group.records, *piece->as<SubdiskFields>()) : nullptr;
+      if (!there || !isOldPiece(own.records, *there)) continue;
+      hasOld = true;
+      knowsAll &= isOldPiece(group.records, *piece);
+    }
+    if (!hasOld || !knowsAll) old.merge(olderPiecesOn(copied, group, own, *known));
+    if (haveHeardOf(group.records, own, volume)) continue;
+    const auto knowsBetter = [&](const Database* other) {
+      const Vblk* there = other->records.findVolumeByGuid(fields->GUID);
+      return there && haveHeardOf(other->records, own, volume) && !haveHeardOf(own.records, *other, *there);
+    };
+    if (std::ranges::any_of(others, knowsBetter)) continue;
+
+    const bool isElsewhere = !hasParity(group.volumeTypeOf(*known)) && !mayBeWrittenUnnoted(own, volume) &&
+                             mayBeWrittenElsewhere(group, own.records, volume);
+    std::set<std::uint64_t> doubted, newer;
+    bool hasGood = false, agrees = hasOld && !hasParity(group.volumeTypeOf(*known));
+    for (const Vblk* piece : group.records.piecesOf(*known)) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const LdmDisk* disk = group.findDiskByRid(place.DiskRID);
+      const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
+      const Vblk* there = diskThere ? findPiece(own.records, *diskThere, group.records, place) : nullptr;
+      const bool isGood = there && !isOldPiece(own.records, *there);
+      hasGood |= isGood;
+      const bool isDoubted = !isGood || (isElsewhere && disk->isUsable());
+      const bool isNewer = !there && commitIdOf(*group.records.parentOf(*piece)) > own.vmdb.committedLogId.value();
+      if (!isNewer) agrees &= isDoubted == isOldPiece(group.records, *piece);
+      if (isDoubted) (isNewer ? newer : doubted).insert(piece->rid);
+    }
+    // A half that was made since then is a copy of a good one, if the group already knew which are old.
+    if (!agrees) doubted.merge(newer);
+    // Where the group has none of the good ones, they come back as a volume of their own. Where there are none at all,
+    // what others still take for good is old, too.
+    if (hasGood || hasOnlyOldHalves(own.records, volume)) old.merge(doubted);
+  }
+  return old;
+}
+
+void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces) {
+  for (const std::uint64_t rid : pieces) {
+    const Vblk& piece = *group.records.findRecordByRid(rid);
+    markAsOld(group, *group.records.parentOf(*group.records.parentOf(piece)), piece);
+  }
+}
+
+}  // namespace Fdisk::Ldm

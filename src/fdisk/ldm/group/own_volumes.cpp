@@ -1,0 +1,247 @@
+#include "fdisk/ldm/group/own_volumes.h"
+
+#include <algorithm>
+
+#include "common/guid.h"
+#include "fdisk/ldm/group/compare_records.h"
+#include "fdisk/ldm/group/edit.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+bool overlaps(const Vblk& record, const SubdiskFields& place) {
+  const auto* known = record.as<SubdiskFields>();
+  return known && known->DiskRID == place.DiskRID && known->Start < place.Start + place.Size &&
+         place.Start < known->Start + known->Size;
+}
+
+/// Whether another half of the same mirror is newer: the disk itself says so, or one that was used longer has it.
+bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vblk& plex) {
+  const auto& volume = *ownVolumes.parentOf(plex)->as<VolumeFields>();
+  if (volume.NumChild > 1 && plex.as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy) return true;
+  const auto& piece = *ownVolumes.childrenOf(plex).front()->as<SubdiskFields>();
+  const std::uint64_t lastStore = group.findDiskByRid(piece.DiskRID)->lastStore;
+  return std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+    const Records& there = other.past.ownVolumes;
+    const auto isGoodHalf = [&](const Vblk& record) {
+      const auto* half = record.as<PlexFields>();
+      const auto* of = half ? there.parentOf(record)->as<VolumeFields>() : nullptr;
+      return of && of->GUID == volume.GUID && (of->NumChild == 1 || !(half->PlxFlags & PlexFields::waitsForCopy));
+    };
+    return other.lastStore > lastStore && std::ranges::any_of(there, isGoodHalf) && !hasSame(there, plex, ownVolumes);
+  });
+}
+
+}  // namespace
+
+bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
+  return std::ranges::any_of(group.records, [&](const Vblk& record) { return overlaps(record, place); });
+}
+
+void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past) {
+  std::vector<Vblk> pieces;
+  bool hasRoom = true;
+  for (const Vblk* piece : own.childrenOf(plex)) {
+    auto& place = *pieces.emplace_back(*piece).as<SubdiskFields>();
+    const auto* of = own.fieldsOf<DiskFields>(place.DiskRID);
+    const auto member = std::ranges::find_if(group.disks, [&](const LdmDisk& disk) {
+      return of && disk.diskRid != 0 && disk.diskGuid == of->DiskGuid.text;
+    });
+    if (member == group.disks.end()) {
+      past.mayHoldMore = true;
+      return;
+    }
+    place.DiskRID = member->diskRid;
+    hasRoom &= !isTaken(group, place);
+  }
+  past.mayHoldMore |= !hasRoom;
+  if (!hasRoom) return;
+  past.ownVolumes.add(*own.parentOf(plex));
+  past.ownVolumes.add(plex);
+  for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
+}
+
+bool isRest(const LdmDiskGroup& group, const Vblk& volume) {
+  const std::vector<const Vblk*> plexes = group.records.childrenOf(volume);
+  return plexes.size() == 1 && group.records.lacksData(*plexes.front());
+}
+
+bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const SubdiskFields& place) {
+  return std::ranges::any_of(group.records, [&](const Vblk& record) {
+    const auto* piece = record.as<SubdiskFields>();
+    if (!piece || piece->DiskRID != diskRid || piece->Start != place.Start || piece->Size != place.Size) return false;
+    const Vblk* plex = group.records.parentOf(record);
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    return volume && isRest(group, *volume);
+  });
+}
+
+bool canTakeGrowth(const LdmDiskGroup& group, const Records& grown, const Vblk& volume) {
+  const auto& fields = *volume.as<VolumeFields>();
+  const Vblk* known = group.findVolumeByGuid(fields.GUID);
+  if (!known || group.volumeTypeOf(*known) != LdmVolType::Simple) return false;
+  const std::vector<const Vblk*> before = group.records.piecesOf(*known);
+  const auto isFree = [&](const Vblk* piece) {
+    const auto& place = *piece->as<SubdiskFields>();
+    return std::ranges::none_of(group.records, [&](const Vblk& record) {
+      return overlaps(record, place) && std::ranges::find(before, &record) == before.end();
+    });
+  };
+  const std::vector<const Vblk*> pieces = grown.piecesOf(volume);
+  return !before.empty() && known->as<VolumeFields>()->VolSize < fields.VolSize &&
+         before.front()->as<SubdiskFields>()->DiskRID == pieces.front()->as<SubdiskFields>()->DiskRID &&
+         std::ranges::all_of(pieces, isFree);
+}
+
+bool noteGrowth(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
+                DiskPast& past) {
+  const Vblk* known = group.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+  const auto isLost = [&](const Vblk* piece) { return past.lostPieces.contains(piece->rid); };
+  if (!known || own.records.volumeTypeOf(volume) != LdmVolType::Simple ||
+      std::ranges::any_of(group.records.piecesOf(*known), isLost)) {
+    return false;
+  }
+  LdmDiskGroup alone;
+  alone.disks = {disk};
+  alone.records.add(volume);
+  alone.records.add(*own.records.childrenOf(volume).front());
+  for (const Vblk* piece : own.records.piecesOf(volume)) {
+    Vblk here = *piece;
+    here.as<SubdiskFields>()->DiskRID = disk.diskRid;
+    alone.records.add(std::move(here));
+  }
+  if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy || !canTakeGrowth(group, alone.records, volume)) {
+    return false;
+  }
+  for (const Vblk& record : alone.records) past.grownVolumes.add(record);
+  return true;
+}
+
+void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past) {
+  Vblk volume = *own.records.parentOf(plex), rest = plex;
+  std::uint64_t size = 0;
+  for (const Vblk* known : own.records.childrenOf(*own.ownDisk())) {
+    Vblk piece = *known;
+    auto& place = *piece.as<SubdiskFields>();
+    if (place.PlexRID != plex.rid) continue;
+    // Of a volume that has grown, the group may have the part that is older.
+    const Vblk& record = *group.records.findRecordByRid(disk.diskRid);
+    if (const Vblk* older = findPiece(group.records, record, own.records, place)) {
+      const std::uint64_t kept = older->as<SubdiskFields>()->Size;
+      if (kept >= place.Size) continue;
+      place.Start += kept;
+      place.Size -= kept;
+    }
+    if (isKeptAsRest(group, disk.diskRid, place)) continue;
+    place.Flags |= SubdiskFields::waitsForRebuild;
+    place.DiskRID = disk.diskRid;
+    place.PlexIdx = 0;
+    place.VolOff = size;
+    size += place.Size;
+    past.ownVolumes.add(std::move(piece));
+  }
+  if (size == 0) return;
+  // Other programs refuse a whole group for one stripe size too many.
+  auto& shape = *rest.as<PlexFields>();
+  shape.Layout = PlexFields::concatenated;
+  shape.StripeSiz = shape.NumCol = 0;
+  auto& fields = *volume.as<VolumeFields>();
+  fields.VolFlags &= ~VolumeFields::olderParityFlag;
+  fields.Checkpnt = 0;
+  fields.VolSize = size;
+  fields.NtMntName.clear();  // other programs would offer to format it
+  past.ownVolumes.add(std::move(rest));
+  past.ownVolumes.add(std::move(volume));
+}
+
+void adoptGrowth(LdmDiskGroup& group, const Records& grownVolumes) {
+  for (const Vblk& volume : grownVolumes) {
+    if (volume.kind() != VblkKind::Volume || !canTakeGrowth(group, grownVolumes, volume)) continue;
+    const auto& fields = *volume.as<VolumeFields>();
+    const std::uint64_t rid = group.findVolumeByGuid(fields.GUID)->rid, plexRid = plexesOf(group, rid).front();
+    for (const std::uint64_t piece : subdisksOf(group, plexRid)) group.records.deleteRecordByRid(piece);
+    for (const Vblk* piece : grownVolumes.piecesOf(volume)) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
+      addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+    }
+    group.records.fieldsOf<VolumeFields>(rid)->VolSize = fields.VolSize;
+    for (const std::uint64_t changed : {plexRid, rid}) stampRecord(group, changed);
+  }
+}
+
+void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
+  for (const Vblk& plex : ownVolumes) {
+    const std::vector<const Vblk*> pieces = ownVolumes.childrenOf(plex);
+    const auto isThere = [&](const Vblk* piece) { return isTaken(group, *piece->as<SubdiskFields>()); };
+    if (plex.kind() != VblkKind::Plex || std::ranges::any_of(pieces, isThere)) continue;
+    const auto& fields = *ownVolumes.parentOf(plex)->as<VolumeFields>();
+    const auto& shape = *plex.as<PlexFields>();
+    const LdmVolType type = shape.Layout == PlexFields::raid ? LdmVolType::Raid5 : LdmVolType::Simple;
+    // Each half of a mirror becomes a volume, and systems go on with the newer one. A mere part yields to a whole half.
+    const Vblk* known = group.findVolumeByGuid(fields.GUID);
+    const bool isKnownInPart = known && isRest(group, *known) && !ownVolumes.lacksData(plex);
+    const bool isKnownAsOlder = known && !disksOfFormerMirror(group, *known).empty();
+    const bool takesIdentity = (!known || isKnownInPart || isKnownAsOlder) && !isOlderHalf(group, ownVolumes, plex);
+    if (takesIdentity && known) {
+      const std::uint64_t part = known->rid;
+      group.records.fieldsOf<VolumeFields>(part)->GUID = makeRandomGuid();
+      stampRecord(group, part);
+    }
+    const std::uint64_t rid = addVolumeRecord(group, type, fields.VolSize, fields.PartType, fields.VolFlags);
+    auto* made = group.records.fieldsOf<VolumeFields>(rid);
+    // What other disks have of a half mustn't join one that was put back to an old state.
+    const auto mayBeOlder = [&](const Vblk* piece) {
+      return group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID)->past.mayBeOlder;
+    };
+    const RecordGuid identity = takesIdentity ? fields.GUID : guidOfHalf(fields.GUID, plex.rid);
+    const bool fitsLater = takesIdentity || std::ranges::none_of(pieces, mayBeOlder);
+    if (fitsLater && !group.findVolumeByGuid(identity)) made->GUID = identity;
+    made->NtMntName = fields.NtMntName;
+    made->Checkpnt = fields.Checkpnt;
+    const std::uint64_t plexRid = addPlex(group, rid, shape.Layout, shape.StripeSiz, shape.NumCol);
+    for (const Vblk* piece : pieces) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
+      // A disk that was away longer doesn't know that its column is old.
+      const bool isOld =
+          type == LdmVolType::Raid5 && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
+            const Records& there = other.past.ownVolumes;
+            return hasSame(there, *piece, ownVolumes) && there.waitsForData(*there.findRecordByRid(piece->rid));
+          });
+      const std::uint64_t pieceRid =
+          addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+      if (isOld || ownVolumes.lacksData(plex)) {
+        group.records.fieldsOf<SubdiskFields>(pieceRid)->Flags |= SubdiskFields::waitsForRebuild;
+      }
+    }
+  }
+}
+
+std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vblk& volume) {
+  const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
+  std::set<std::uint64_t> older, others;
+  std::uint64_t lastStore = 0;
+  bool knowsItself = false;
+  for (const LdmDisk& disk : group.disks) {
+    if (disk.diskType != LdmDiskType::Stalled || !disk.formerLayouts.contains(guid)) continue;
+    if (group.plexNumberOnDisk(volume, disk.diskRid) == 0) continue;
+    older.insert(disk.diskRid);
+    lastStore = std::max(lastStore, disk.lastStore);
+    knowsItself |= disk.past.outdatedVolumes.contains(guid);
+  }
+  if (older.empty() || group.isRedundant(volume)) return {};
+  for (const LdmDisk& disk : group.disks) {
+    // After a store of both, either half may be the good one.
+    const bool isNewer = disk.lastStore > lastStore || (disk.lastStore == lastStore && knowsItself);
+    const bool wasUsedSince = disk.diskType == LdmDiskType::Stalled && isNewer;
+    if (wasUsedSince && !older.contains(disk.diskRid) && disk.past.ownVolumes.findVolumeByGuid(guid))
+      others.insert(disk.diskRid);
+  }
+  if (others.empty()) return {};
+  older.merge(others);
+  return older;
+}
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,37 @@
+// Volumes of which a disk that was away knows more than its group: what is kept of them in its DiskPast, and how they
+// become the group's when the disk is a member again.
+#pragma once
+
+#include "fdisk/ldm/group/group.h"
+
+namespace Fdisk::Ldm {
+
+/// Keeps the records of a copy of a volume that the group has given up, or never had. They name the group's disks.
+void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past);
+/// Volumes that only the disk knows become the group's. Of one that lies on several disks the first brings all.
+void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes);
+/// Whether the group has a piece of a volume there.
+bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place);
+
+/// Keeps the records of a volume that has grown on the disk alone, which knows best how much belongs to it. False where
+/// that isn't so.
+bool noteGrowth(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
+                DiskPast& past);
+/// The group learns how large they are by now.
+void adoptGrowth(LdmDiskGroup& group, const Records& grownVolumes);
+/// Whether the group still has less of a volume that has grown, on the same disk alone, and nothing else in its room.
+bool canTakeGrowth(const LdmDiskGroup& group, const Records& grown, const Vblk& volume);
+
+/// Keeps what the disk has of a volume whose other disks are there in an older state only. It becomes a volume of its
+/// own that can't be read, so that nothing else gets its room before somebody deletes it.
+void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past);
+/// Whether the group has nothing else of the volume.
+bool isRest(const LdmDiskGroup& group, const Vblk& volume);
+/// Whether the group keeps just this place as such a volume. The disk needn't know that yet.
+bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const SubdiskFields& place);
+
+/// The disks of a simple volume that was a mirror when they were last used, and those that bring another half of it,
+/// which is as new or newer. None unless both are there, and not up to date.
+std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vblk& volume);
+
+}  // namespace Fdisk::Ldm

@@ -1,0 +1,85 @@
+#include "fdisk/ldm/group/store_marks.h"
+
+#include <algorithm>
+
+#include "common/guid.h"
+#include "fdisk/ldm/group/compare_records.h"
+#include "fdisk/ldm/group/old_pieces.h"
+
+namespace Fdisk::Ldm {
+
+namespace {
+
+/// Whether a store of ours has left the volume without enough disks since its record was changed.
+bool wasLeftAlone(const Records& records, const Vblk& volume) {
+  const std::uint64_t change = commitIdOf(volume);
+  const auto isNewer = [&](const Vblk& record) {
+    const auto* disk = record.as<DiskFields>();
+    return disk && disk->LogId > change;
+  };
+  const auto lastStore = [&](const Vblk& piece) {
+    const auto* disk = records.fieldsOf<DiskFields>(piece.as<SubdiskFields>()->DiskRID);
+    return disk && !records.waitsForData(piece) ? disk->LogId : 0;
+  };
+  return std::ranges::any_of(records, isNewer) && lastWriteOf(records, volume, lastStore) < change;
+}
+
+/// Of a disk that was used apart from the group, only records tell that are as old as its last store, and that it
+/// lacks. Where none is left, it would seem to have been away only, and its part of a volume to fit the others'. So the
+/// record of a volume that can't be read gets the first number that a store without these disks can have.
+void keepTraceOfApartDisks(LdmDiskGroup& group) {
+  for (Vblk& volume : group.records) {
+    if (volume.kind() != VblkKind::Volume || !group.isRedundant(volume) || group.hasSource(volume)) continue;
+    std::uint64_t oldest = group.nextLogCommitId;
+    bool isDoubted = false;
+    for (const Vblk* piece : group.records.piecesOf(volume)) {
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      if (!disk || disk->diskType != LdmDiskType::Stalled || !disk->past.mayBeNewest) continue;
+      oldest = std::min(oldest, disk->heads.vmdb.committedLogId.value());
+      isDoubted = true;
+    }
+    // Commit ids are given in steps of two, so no disk has this one.
+    if (isDoubted && oldest != 0) {
+      volume.as<VolumeFields>()->LogComId = oldest - 1;
+    } else if (hasParity(group.volumeTypeOf(volume)) && !wasLeftAlone(group.records, volume)) {
+      volume.as<VolumeFields>()->LogComId = group.vmdb.committedLogId.value() + 1;
+    }
+  }
+}
+
+}  // namespace
+
+void noteMembers(LdmDiskGroup& group) {
+  keepTraceOfApartDisks(group);
+  LdmDiskGroup reached = group;
+  for (LdmDisk& disk : reached.disks) {
+    if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
+  }
+  for (const Vblk& volume : reached.records) {
+    if (volume.kind() != VblkKind::Volume || !group.isRedundant(volume) || !group.hasSource(volume)) continue;
+    const bool needsStalled = !reached.hasSource(volume);
+    for (const Vblk* piece : reached.records.piecesOf(volume)) {
+      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      if (!disk || disk->diskType == LdmDiskType::Dynamic || group.records.waitsForData(*piece)) continue;
+      if (disk->diskType == LdmDiskType::Stalled && needsStalled) continue;
+      markAsOld(group, volume, *piece);
+    }
+  }
+  // By chance: two stores apart from each other mustn't get the same number.
+  std::uint16_t gap = 0;
+  Common::randomBytes(&gap, sizeof gap);
+  group.nextLogCommitId += std::uint64_t{2} * gap;
+  const std::uint64_t id = group.takeCommitId();
+  for (const LdmDisk& disk : group.disks) {
+    auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
+    if (record && disk.diskType == LdmDiskType::Dynamic) record->LogId = id;
+    // What tells that a disk was used apart may be gone after this store. Where it has volumes of its own, the group
+    // forgets that it has heard of the disk's last store, which tells as much.
+    const bool staysOut = disk.diskType == LdmDiskType::Stalled && disk.dbState == LdmDbState::Valid;
+    const bool hasOwn = staysOut && disk.past.mayBeNewest && !disk.past.isOfOtherTime && disk.past.hasOwnData();
+    if (record && hasOwn && record->LogId != 0) --record->LogId;
+    if (record && staysOut && disk.past.isOnlyDoubted) record->LogId = numberOfDoubt(disk.heads);
+  }
+}
+
+}  // namespace Fdisk::Ldm
