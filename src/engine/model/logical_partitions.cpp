@@ -270,6 +270,25 @@ bool reachesInto(const Entry& entry, std::uint64_t first, std::uint64_t end) {
   return entry.raw.type != 0 && count != 0 && start < end && start + count > first;
 }
 
+/// Where the extended partition began that held the lost partition at start: at the table of the first of those that
+/// lay in it side by side, not before `from`. They can still come back later then, for it never grows downwards. 0
+/// where the partition isn't known as a lost logical one.
+std::uint64_t findOldExtended(const stddisk& disk, std::uint64_t start, std::uint64_t from) {
+  std::vector<LostVolume> volumes = disk.lostVolumes;
+  for (const VolumeExtent& used : disk.usedAndLost) volumes.push_back({used.first, used.count, LostVolume::foreign});
+  std::ranges::stable_sort(volumes, {}, &LostVolume::first);
+  std::uint64_t first = 0;
+  for (const LostVolume& volume : volumes) {
+    if (volume.standing == LostVolume::overwritten) continue;
+    const bool wasLogical = volume.standing == LostVolume::certain && volume.oldTable >= from;
+    if (wasLogical && first == 0) first = volume.oldTable;
+    if (!wasLogical && volume.first >= from) first = 0;
+    if (volume.first == start) return wasLogical ? first : 0;
+    from = std::max(from, volume.end());
+  }
+  return 0;
+}
+
 LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_t tableStart, std::uint64_t end) {
   const stddisk& disk = *root.disk;
   std::uint64_t from = 1;
@@ -280,7 +299,8 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
   std::array<unsigned, 4> order = {1, 2, 3, 0};
   std::stable_partition(order.begin(), order.end(), [&](unsigned each) { return !disk.former.keeps(each); });
   const unsigned slot = findSlot(root, order);
-  const std::uint64_t place = findTablePlace(disk, start, from, tableStart);
+  const std::uint64_t oldStart = findOldExtended(disk, start, from);
+  const std::uint64_t place = oldStart != 0 ? oldStart : findTablePlace(disk, start, from, tableStart);
   if (slot == noSlot || place == 0) return {};
 
   Entry& entry = root.getEntries()[slot];

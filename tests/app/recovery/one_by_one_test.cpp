@@ -1,0 +1,101 @@
+// Lost logical partitions that come back one commit after the other, each found by a new search.
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+#include "app/recovery/history.h"
+#include "app/recovery/recovery_queue.h"
+#include "engine/model/model.h"
+#include "engine/model/stddisk.h"
+#include "support/disk_image.h"
+
+namespace {
+
+using namespace Make;
+
+constexpr std::uint64_t diskSectors = 100 * MiB;
+
+void build(DiskImage& disk, const std::vector<Step>& steps) {
+  for (const Step& step : steps) step(disk);
+}
+
+Step at(std::uint64_t firstMiB, std::uint64_t countMiB, const std::string& command) {
+  return volume(firstMiB * MiB, countMiB * MiB, command);
+}
+
+/// No slot is free.
+const std::vector<Step> threeLogical = {
+    table("label: dos\\n1M,9M\\n10M,10M\\n20M,10M\\n30M,30M,5\\n31M,9M\\n41M,9M\\n51M,9M"), at(31, 9, ext4),
+    at(41, 9, fat16), at(51, 9, ntfs)};
+const Step allDeleted = deleted("5 5 5 4");
+
+std::string recover(DiskImage& disk, std::uint64_t firstMiB, const std::vector<VolumeExtent>& inUse = {}) {
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  findDiskByNumber(static_cast<std::uint32_t>(search.disk()))->usedAndLost = inUse;
+  applyChosenPartitions(search.finds, [&](const FoundPartition& find) { return find.start == firstMiB * MiB; });
+  EXPECT_FALSE(tableReplacesForeignBytes(search.disk()));
+  return search.commit();
+}
+
+}  // namespace
+
+TEST(LogicalPartitionsOneByOne, ComeBackInEveryOrder) {
+  DiskImage whole(diskSectors);
+  build(whole, threeLogical);
+  std::vector<std::uint64_t> places = {31, 41, 51};
+  do {
+    SCOPED_TRACE(testing::PrintToString(places));
+    DiskImage disk(diskSectors);
+    disk.put(whole, 0);
+    allDeleted(disk);
+    for (const std::uint64_t place : places) EXPECT_EQ(recover(disk, place), "");
+    EXPECT_EQ(listPartitions(disk), listPartitions(whole));
+  } while (std::ranges::next_permutation(places).found);
+}
+
+TEST(LogicalPartitionsOneByOne, AreAsBeforeOrAfterWhereverThePowerIsCut) {
+  DiskImage disk(diskSectors);
+  build(disk, threeLogical);
+  allDeleted(disk);
+  for (const std::uint64_t place : {51, 31, 41}) {
+    DiskImage before(diskSectors);
+    before.put(disk, 0);
+    ASSERT_EQ(recover(disk, place), "");
+    for (int write = 1, isDone = false; !isDone; ++write) {
+      DiskImage cut(diskSectors);
+      cut.put(before, 0);
+      setenv("SALVADEX_FAULTS", ("write " + std::to_string(write) + "- lost").c_str(), 1);
+      isDone = recover(cut, place).empty();
+      setenv("SALVADEX_FAULTS", "", 1);
+      EXPECT_THAT(listPartitions(cut), testing::AnyOf(listPartitions(before), listPartitions(disk)))
+          << place << ", write " << write;
+    }
+  }
+}
+
+TEST(LogicalPartitionsOneByOne, BringBackNoExtendedPartitionAroundAnythingElse) {
+  const Step nothing = [](DiskImage&) {};
+  const struct {
+    const char* what;
+    Step step;
+    std::vector<VolumeExtent> inUse;
+    std::uint64_t extended;  // where it begins, in MiB
+  } cases[] = {
+      {"a partition that was primary", zeroed(40 * MiB, 1), {}, 50},
+      {"an encrypted volume", at(41, 9, luks), {}, 50},
+      {"a loader in place of the first table",
+       shell("yes loader | dd of=$disk seek=61440 count=4 iflag=fullblock conv=notrunc"),
+       {},
+       40},
+      {"a volume in use", nothing, {{.first = 30 * MiB, .count = 10}}, 40},
+      {"a lost logical partition in use", nothing, {{.first = 31 * MiB, .count = 9 * MiB}}, 30},
+  };
+  for (const auto& given : cases) {
+    DiskImage disk(diskSectors);
+    build(disk, threeLogical);
+    build(disk, {allDeleted, given.step});
+    EXPECT_EQ(recover(disk, 51, given.inUse), "");
+    EXPECT_EQ(listPartitions(disk).at(3).first / MiB, given.extended) << given.what;
+  }
+}
