@@ -165,6 +165,7 @@ TEST(ApiDiskCommands, ADiskThatWasInARaidOnceIsFreeWithoutItsLastPartition) {
     std::vector<std::string> formatted = {};  // since the disk left the RAID
   } cases[] = {{{{remove, makeDynamic}}, "42\n"},
                {{{remove, create}}, " 4\n"},
+               {{{remove}, {create}}, " 4\n"},
                {{{remove}, {create}}, " 4\n", {"mkfs.ext4 -q"}},
                {{{remove, removeSecond}, {create}}, " 4\n", {"mkfs.fat", "mkfs.ext4 -q"}},
                {{{remove}, {makeDynamic}}, "42\n", {"mkfs.ext4 -q"}}};

@@ -399,7 +399,10 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
     Medium medium(disk);
     if (!resizer::findTableBesideMbr(medium).empty()) return readRaw(disk);
-    if (isMbr(sector, disk.lastSector())) return readMbr(disk, sector);
+    if (isMbr(sector, disk.lastSector())) {
+      disk.hadPartitions = true;
+      return readMbr(disk, sector);
+    }
   }
   if (!namesGpt) isUnderGpt = hasUnnamedGpt(disk);
   // A file system older than a table that was emptied is still there; its boot record isn't.
@@ -442,6 +445,7 @@ bool isLeftByMember(stddisk& disk) {
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     if (item->isPartition()) return false;
   }
+  if (disk.hadPartitions) return false;
   // One that the queue has changed is new, or had partitions.
   const MbrTableHolder* table = disk.getMbrTableHolder(0);
   const bool isOnDisk = table && table->unwritten == MbrTableHolder::Unwritten::nothing;

@@ -73,6 +73,7 @@ class stddisk : public smart_op_disk {
   bool corrupted = false;
   bool pendingOperation = false;  // the system has still to take notice of a change
   bool tableUnread = true;        // what the disk holds is to be read at the next rescan
+  bool hadPartitions = false;     // in an MBR, since the start: beside them an old RAID's mark counts for nothing
   /// Where the running system uses partitions that the table has lost. Nothing but these can belong there.
   std::vector<VolumeExtent> usedAndLost;
   FormerTable former;                   // for the replays and the commit of what is queued now
