@@ -405,10 +405,12 @@ class Weighing {
     });
   }
 
-  /// Many systems keep one in their root volume. As a partition it would have another beside it, or be in an old table.
+  /// Many systems keep one in their root volume. As a partition it would have another beside it, or be in an old table,
+  /// or the encrypted volume in front of it would lie over the root volume's start.
   bool isSwapFileIn(const FoundPartition& host, const FoundPartition& find) const {
     return find.details->fileSystem == resizer::FSType::linuxSwap && find.volumeEnd() <= host.volumeEnd() &&
-           host.isCertain() && oldLengthAt(find.start) == 0 && !hasNeighbourInFront(find);
+           host.isCertain() && oldLengthAt(find.start) == 0 && !hasNeighbourInFront(find) &&
+           !hasNeighbourBehind(find) && !endlessVolumeBefore(host.start, regionAt(host.start));
   }
 
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
@@ -426,16 +428,25 @@ class Weighing {
     });
   }
 
-  /// An encrypted volume of unknown length that may have written over a part of the find. One that is whole may as well
-  /// be its neighbour.
-  const Note* encryptedVolumeOver(const FoundPartition& find) const {
-    const SearchRegion* region = find.isPartlyOverwritten ? regionAt(find.start) : nullptr;
-    const auto mayReachInto = [&](const Note& note) {
-      return note.isEncrypted && note.length == 0 && note.start < find.volumeEnd() && regionAt(note.start) == region &&
+  /// An encrypted volume of unknown length that may reach over this place.
+  const Note* endlessVolumeBefore(std::uint64_t place, const SearchRegion* region) const {
+    const auto mayReach = [&](const Note& note) {
+      return note.isEncrypted && note.length == 0 && note.start < place && regionAt(note.start) == region &&
              oldLengthAt(note.start) == 0;
     };
-    const auto found = region ? std::ranges::find_if(notes_.volumes, mayReachInto) : notes_.volumes.end();
+    const auto found = region ? std::ranges::find_if(notes_.volumes, mayReach) : notes_.volumes.end();
     return found == notes_.volumes.end() ? nullptr : &*found;
+  }
+
+  /// One that may have written over a part of the find. One that is whole may as well be its neighbour. Where something
+  /// else lies over the find, too, the user decides which of them are partitions.
+  const Note* encryptedVolumeOver(const FoundPartition& find) const {
+    const auto isOver = [&](const FoundPartition* other) {
+      const bool beginsLikePartition = other->oldTable != 0 || isUsualStart(other->start, disk_.sectorSize());
+      return isSound(*other) && beginsLikePartition && other->start > find.start && other->start < find.volumeEnd();
+    };
+    if (!find.isPartlyOverwritten || std::ranges::any_of(finds_, isOver)) return nullptr;
+    return endlessVolumeBefore(find.volumeEnd(), regionAt(find.start));
   }
 
   /// Of the place of a partition that remains tell of: whether nothing that was found shows them to be older. Where
@@ -454,6 +465,14 @@ class Weighing {
     return (region && find.follows(region->first)) ||
            std::ranges::any_of(finds_, [&](const FoundPartition* f) { return find.follows(f->volumeEnd()); }) ||
            std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return find.follows(v.start + v.length); });
+  }
+
+  bool hasNeighbourBehind(const FoundPartition& find) const {
+    const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize(), end = find.volumeEnd();
+    const auto isNext = [&](std::uint64_t start) { return start >= end && start - end <= mebibyte; };
+    const SearchRegion* region = regionAt(find.start);
+    return (region && isNext(region->first + region->count)) ||
+           std::ranges::any_of(finds_, isNext, &FoundPartition::start);
   }
 
   /// Many systems swap to a file, which outlives all other traces of its volume. A partition has neighbours, or ends
