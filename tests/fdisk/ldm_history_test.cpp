@@ -1222,27 +1222,6 @@ TEST_F(GroupWithAPast, MixesNoColumnsWhereAnotherSystemHasWrittenWithoutOne) {
   }
 }
 
-TEST_F(GroupWithAPast, MakesRaid5ReadableAgainWhoseColumnsAreOldOneAfterTheOther) {
-  makeGroup(3);
-  const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
-  disks.image(2).forgetWrites();
-  const LdmDiskGroup group = disks.read();
-  VolumeOfGroup(group, *group.records.findRecordByRid(raid.rid), disks.sectors())
-      .write(0, std::vector<std::byte>(raid.size * sectorSize));
-  disks.image(2).cutAfter(0);
-  disks.take(2);
-  storeElsewhere(disks);
-  disks.take(1);
-  storeElsewhere(disks);
-  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
-  EXPECT_EQ(stateOf(raid), LdmVolumeState::Failed);
-  for (const LdmVolumeState state : {LdmVolumeState::FailedRedundancy, LdmVolumeState::Healthy}) {
-    reactivate(raid);
-    EXPECT_EQ(stateOf(raid), state);
-    EXPECT_EQ(firstSectorOf(guidOf(raid)), std::vector<std::byte>(sectorSize));
-  }
-}
-
 TEST_F(GroupWithAPast, MixesNoColumnsThatAnotherSystemHasUsedApart) {
   makeGroup(3);
   const RecordGuid raid = guidOf(make(LdmVolType::Raid5, 512, {1, 2, 3}));
@@ -1957,6 +1936,8 @@ TEST_F(GroupWithAPast, MixesNoDiskThatWasPutBackToAnOldStateWithWhatAnotherSyste
     if (isStored) store(2);
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
     // It would look the same if disk 1 had only dropped out after disk 3.
+    reactivate(mirror);
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
     disks.putBack(3);
     reactivate(mirror);
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);

@@ -210,6 +210,10 @@ bool wasUsedSince(const LdmDiskGroup& group, const Vblk& known, const Database& 
       const Vblk* before = own.records.findRecordByRid(piece->rid);
       const bool wasOld = before && before->kind() == VblkKind::Subdisk && own.records.waitsForData(*before);
       lacksMark |= !wasOld && lastChangeOf(group.records, *piece) > own.vmdb.committedLogId.value();
+      // Another system has stored the same records again, and may have written since.
+      lacksMark |= hasParity(group.volumeTypeOf(volume)) &&
+                   own.vmdb.committedLogId.value() == group.vmdb.committedLogId.value() &&
+                   own.vmdb.timestamp.value() < group.dbTimestamp;
     }
     return lacksMark && hasGood && goodPlexes.size() == 1;
   });

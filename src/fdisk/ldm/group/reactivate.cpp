@@ -1,6 +1,4 @@
 // Bringing disks back that missed changes, and the volumes on them.
-#include <map>
-
 #include "fdisk/ldm/group/edit.h"
 #include "texts/ldm_errors.h"
 
@@ -68,35 +66,6 @@ void makeVolumeActive(LdmDiskGroup& group, std::uint64_t volumeRid) {
   stampRecord(group, volumeRid);
 }
 
-/// Of several old columns of a RAID-5 volume, only the first can have missed a write, for nobody writes without two. It
-/// still waits for its data, so nothing is overwritten before the user has seen what the others make.
-bool keepFirstOldColumn(LdmDiskGroup& group, std::uint64_t volumeRid) {
-  const std::uint64_t plexRid = plexesOf(group, volumeRid).front();
-  if (!hasItsDisks(group, plexRid)) return false;
-  // By the change that made it old, and where that was the same, by the last store of its disk.
-  std::map<std::uint64_t, std::pair<std::uint64_t, std::uint64_t>> old;
-  std::uint64_t lastGoodChange = 0;
-  for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
-    const auto& subdisk = *group.records.fieldsOf<SubdiskFields>(rid);
-    if (!(subdisk.Flags & SubdiskFields::waitsForRebuild)) {
-      lastGoodChange = std::max(lastGoodChange, subdisk.LogComId);
-      continue;
-    }
-    old.try_emplace(subdisk.PlexIdx, subdisk.LogComId, group.findDiskByRid(subdisk.DiskRID)->lastStore);
-  }
-  if (old.empty()) return false;
-  const std::uint64_t first =
-      std::ranges::min_element(old, {}, [](const auto& column) { return column.second; })->first;
-  for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
-    auto& subdisk = *group.records.fieldsOf<SubdiskFields>(rid);
-    if (!(subdisk.Flags & SubdiskFields::waitsForRebuild) || subdisk.PlexIdx == first) continue;
-    if (subdisk.LogComId <= lastGoodChange) return false;  // not old: its disk never had it
-    subdisk.Flags &= ~SubdiskFields::waitsForRebuild;
-    stampRecord(group, rid);
-  }
-  return hasSource(group, volumeRid);
-}
-
 }  // namespace
 
 Common::Error reactivateStalledDisksOfVolume(LdmDiskGroup& group, std::uint64_t volumeRid, const char* complaint) {
@@ -132,10 +101,18 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     if (!changed.isLayoutSound(*changed.records.findRecordByRid(volumeRid))) {
       return ldmError(ErrorCode::ldmWrongVolumeType);
     }
+    // Without the missing ones, too, the user may say that a doubted disk is good.
+    const bool isDoubted = std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
+      return disk.isUsable() && disk.past.isOnlyDoubted &&
+             changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
+    });
+    bool lacksDisks = false;
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
         const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
         if (disk && disk->isUsable()) continue;
+        lacksDisks = true;
+        if (disk && isDoubted) continue;
         ldmTrace("ReactivateVolume: Disk not found - can't reactivate");
         const TextId reason = disk ? Text::ldmDisksNotUsable : Text::ldmDiskNotFound;
         return Common::ErrorRecord::createWide(ErrorCode::ldmDiskMissing, catalogueTexts[reason]);
@@ -161,9 +138,8 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
     const bool isThere =
         isRedundant ? hasSource(changed, volumeRid) : changed.GetVolumeState(volume) != LdmVolumeState::Failed;
-    if (!isThere && hasParity(type) && keepFirstOldColumn(changed, volumeRid)) return {};
     if (!isThere) return ldmError(ErrorCode::ldmVolumeFailed);
-    if (!isRedundant) return {};
+    if (!isRedundant || lacksDisks) return {};
     makeVolumeActive(changed, volumeRid);
     return {};
   });
