@@ -406,11 +406,11 @@ class Weighing {
   }
 
   /// Many systems keep one in their root volume. As a partition it would have another beside it, or be in an old table,
-  /// or the encrypted volume in front of it would lie over the root volume's start.
+  /// or an encrypted volume would have taken a part of the root volume's place, too.
   bool isSwapFileIn(const FoundPartition& host, const FoundPartition& find) const {
     return find.details->fileSystem == resizer::FSType::linuxSwap && find.volumeEnd() <= host.volumeEnd() &&
            host.isCertain() && oldLengthAt(find.start) == 0 && !hasNeighbourInFront(find) &&
-           !hasNeighbourBehind(find) && !endlessVolumeBefore(host.start, regionAt(host.start));
+           !hasNeighbourBehind(find) && !endlessVolumeBefore(host.volumeEnd(), regionAt(host.start));
   }
 
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
@@ -438,12 +438,13 @@ class Weighing {
     return found == notes_.volumes.end() ? nullptr : &*found;
   }
 
-  /// One that may have written over a part of the find. One that is whole may as well be its neighbour. Where something
-  /// else lies over the find, too, the user decides which of them are partitions.
+  /// One that may have written over a part of the find. One that is whole may as well be its neighbour. Where another
+  /// partition may lie over the find, too, the user decides.
   const Note* encryptedVolumeOver(const FoundPartition& find) const {
     const auto isOver = [&](const FoundPartition* other) {
       const bool beginsLikePartition = other->oldTable != 0 || isUsualStart(other->start, disk_.sectorSize());
-      return isSound(*other) && beginsLikePartition && other->start > find.start && other->start < find.volumeEnd();
+      return isSound(*other) && beginsLikePartition && other->start > find.start && other->start < find.volumeEnd() &&
+             !isGuest(*other) && !foreignVolumeOver(*other);
     };
     if (!find.isPartlyOverwritten || std::ranges::any_of(finds_, isOver)) return nullptr;
     return endlessVolumeBefore(find.volumeEnd(), regionAt(find.start));
@@ -472,7 +473,7 @@ class Weighing {
     const auto isNext = [&](std::uint64_t start) { return start >= end && start - end <= mebibyte; };
     const SearchRegion* region = regionAt(find.start);
     return (region && isNext(region->first + region->count)) ||
-           std::ranges::any_of(finds_, isNext, &FoundPartition::start);
+           std::ranges::any_of(finds_, [&](const FoundPartition* f) { return isNext(f->start) && !isGuest(*f); });
   }
 
   /// Many systems swap to a file, which outlives all other traces of its volume. A partition has neighbours, or ends
