@@ -472,7 +472,9 @@ class Weighing {
     const std::uint64_t mebibyte = (1 << 20) / disk_.sectorSize(), end = find.volumeEnd();
     const auto isNext = [&](std::uint64_t start) { return start >= end && start - end <= mebibyte; };
     const SearchRegion* region = regionAt(find.start);
-    return (region && isNext(region->first + region->count)) ||
+    // Many programs leave the last whole MiB of a disk free, too.
+    return (region && region->first + region->count - end <= 2 * mebibyte) ||
+           std::ranges::any_of(volumes_, [&](const ForeignVolume& v) { return isNext(v.start); }) ||
            std::ranges::any_of(finds_, [&](const FoundPartition* f) { return isNext(f->start) && !isGuest(*f); });
   }
 
