@@ -1,5 +1,6 @@
 #include "resizer/ext/ext_processor.h"
 
+#include "fdisk/buffer.h"
 #include "resizer/ext/backup/backup.h"
 #include "resizer/ext/checksums.h"
 #include "resizer/ext/directory_entry.h"
@@ -178,6 +179,24 @@ bool ExtProcessor::HasSpareSuperblocks() const {
     for (std::uint64_t group = base == 3 ? 1 : base; group < layout.groupCount; group *= base) {
       if (isOverwritten(static_cast<std::uint32_t>(group))) return false;
     }
+  }
+  return true;
+}
+
+bool ExtProcessor::IsAllInUse(std::uint64_t sector, std::uint64_t count) const {
+  const Layout layout(readStructure<Superblock>(Superblock::place));
+  const GroupTable groups(layout, reader_);
+  std::uint64_t block = sector / sectorsPerBlock_;
+  const std::uint64_t end = (sector + count + sectorsPerBlock_ - 1) / sectorsPerBlock_;
+  if (block < layout.firstDataBlock || end > layout.blockCount) return false;
+  Fdisk::AlignedBuffer used(layout.blockSize);
+  while (block < end) {
+    const std::uint32_t group = layout.groupOf(block);
+    const std::uint64_t start = layout.groupStart(group), next = std::min(start + layout.groupLength(group), end);
+    if (groups.IsBlockBitmapUninit(group)) return false;
+    ReadBlocks(groups.GetBlockBitmapBlock(group), 1, used.data());
+    if (CountSetBits(used.bytes(), block - start, next - start) != next - block) return false;
+    block = next;
   }
   return true;
 }

@@ -36,6 +36,7 @@ class ExtProcessor : public FSProcessor {
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   bool HasRootFolder() const override;
   bool HasSpareSuperblocks() const override;
+  bool IsAllInUse(std::uint64_t sector, std::uint64_t count) const override;
   std::optional<std::uint64_t> ReadBirth() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;

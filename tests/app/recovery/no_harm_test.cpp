@@ -86,6 +86,15 @@ Step fileIn(std::uint64_t firstMiB) {
                place + "; rm $disk.v $disk.f");
 }
 
+/// Takes a part of the ext4 that begins at that sector for a file.
+Step fileAt(std::uint64_t firstMiB, std::uint64_t countMiB, std::uint64_t volumeStart) {
+  constexpr std::uint64_t perBlock = 8;
+  const std::uint64_t first = (firstMiB * MiB - volumeStart) / perBlock;
+  const std::uint64_t end = ((firstMiB + countMiB) * MiB - volumeStart + perBlock - 1) / perBlock;
+  return shell("debugfs -w -R 'setb " + std::to_string(first) + " " + std::to_string(end - first) +
+               "' \"$disk?offset=" + std::to_string(volumeStart * 512) + "\"");
+}
+
 // Disks that are one volume.
 
 /// The table of another computer.
@@ -263,7 +272,8 @@ const Case cases[] = {
      Sectors{},
      false},
     {"ASwapPartitionBehindAnEncryptedOneOverAnOlderVolume",
-     {emptyTable, at(41, 159, ext4), at(1, 149, luks), at(150, 50, swap)},
+     {emptyTable, at(41, 159, ext4 + " -O ^metadata_csum,^uninit_bg"), fileAt(150, 50, 41 * MiB),
+      at(1, 149, luks), at(150, 50, swap)},
      "41+159 150+50 LUKS:1+40",
      "dos 1:41+159",
      Sectors{0},
@@ -285,25 +295,26 @@ const Case cases[] = {
      Sectors{},
      false},
     {"ASwapPartitionBetweenEncryptedOnesOverAnOlderVolume",
-     {emptyTable, volume(63, 199 * MiB, ext4), at(1, 99, luks), at(100, 20, swap), at(120, 80, luks)},
+     {emptyTable, volume(63, 199 * MiB, ext4), fileAt(100, 20, 63), at(1, 99, luks), at(100, 20, swap),
+      at(120, 80, luks)},
      "0+200 100+20 LUKS:1+99 LUKS:120+80",
      "dos 1:0+200",
      Sectors{0},
      false},
     {"ASwapPartitionBetweenALoadersAndABtrfsOverAnOlderVolume",
-     {emptyTable, volume(63, 199 * MiB, ext4), at(9, 20, swap), at(29, 100, btrfs)},
+     {emptyTable, volume(63, 199 * MiB, ext4), fileAt(9, 20, 63), at(9, 20, swap), at(29, 100, btrfs)},
      "0+200 9+20 Btrfs:29+100",
      "dos 1:0+200",
      Sectors{0},
      false},
     {"ASwapPartitionInFrontOfTheLastMebibytesOverAnOlderVolume",
-     {emptyTable, at(100, 98, ext4), at(178, 20, swap)},
+     {emptyTable, at(100, 98, ext4), fileAt(178, 20, 100 * MiB), at(178, 20, swap)},
      "100+98 178+20",
      "dos 1:100+98",
      Sectors{0},
      false},
     {"ASwapFileBesideADiskImageInAFind",
-     {emptyTable, at(1, 199, ext4), at(60, 16, swap),
+     {emptyTable, at(1, 199, ext4), fileAt(60, 16, MiB), at(60, 16, swap),
       guestDisk(76 * MiB, 30 * MiB, {table("label: dos\\n1M,20M"), at(1, 20, ext4)})},
      "1+199 60+16(in find) 77+20(in find)",
      "dos 1:1+199"},
@@ -313,9 +324,10 @@ const Case cases[] = {
      "dos 1:70+10"},
     {"VolumesOnAStickOfAMac",
      {emptyTable, volume(40, 20 * MiB, fat16), volume(20 * MiB + 40, 60 * MiB, exFat), at(60, 10, swap)},
-     "0+20 20+60 60+10(in find)",
+     "0+20 20+60 60+10",
      "dos 1:0+20 2:20+60",
-     Sectors{0, 40}},
+     Sectors{0, 40},
+     false},
     {"MembersOfRaids",
      {emptyTable, raidMember(MiB, 20 * MiB, "1.2"), at(2, 19, ext4), volume(30 * MiB, 20 * MiB - 128, ext4),
       raidMember(30 * MiB, 20 * MiB, "1.0"), volume(60 * MiB, 20 * MiB - 128, ext4),
@@ -347,7 +359,16 @@ const Case cases[] = {
       guestDisk(100 * MiB, 30 * MiB, {table("label: gpt\\n1M,4M\\n,10M"), at(5, 10, ext4)})},
      "21+10(in disk image) 70+10 105+10(in disk image)",
      "dos 1:70+10"},
-    {"ASwapFileInAFind", {emptyTable, at(1, 60, ext4), at(20, 16, swap)}, "1+60 20+16(in find)", "dos 1:1+60"},
+    {"ASwapFileInAFind",
+     {emptyTable, at(1, 60, ext4), fileAt(20, 16, MiB), at(20, 16, swap)},
+     "1+60 20+16(in find)",
+     "dos 1:1+60"},
+    {"ASwapPartitionOverFreeSpaceOfAnOlderVolume",
+     {emptyTable, at(1, 60, ext4), at(20, 16, swap)},
+     "1+60 20+16",
+     "dos 1:1+60",
+     Sectors{0},
+     false},
     {"LogicalVolumesOfALostLvm",
      {emptyTable, lvmLabel(MiB, 60 * MiB), at(2, 28, ext4), at(30, 20, swap), at(70, 10, ext4)},
      "1+60 2+28(in find) 30+20(in find) 70+10",
