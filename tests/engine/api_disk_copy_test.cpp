@@ -162,6 +162,20 @@ TEST_P(ApiDiskCopy, LeavesADiskAloneThatCannotTakeIt) {
   }
 }
 
+TEST(ApiDiskCopies, TellWhatSpeaksAgainstTheirSource) {
+  DiskImage source(50 * mebibyte), target(50 * mebibyte), otherSectors(10 * mebibyte, 4096);
+  source.sfdisk("2048,8192");
+  constexpr std::uint64_t third = 7;
+  const Recovery engine(source.path() + ":" + target.path() + ":" + otherSectors.path() + ",4096");
+  const auto refusal = [](std::uint64_t to, std::uint64_t from) {
+    return Common::toUtf8(queueStep({{Do::selectDisk, to}, {Do::copyDisk, from}}).describe());
+  };
+  EXPECT_THAT(refusal(third, sourceDisk), testing::HasSubstr("sectors of another size"));
+  EXPECT_THAT(refusal(sourceDisk, targetDisk), testing::HasSubstr("no partition table"));
+  EXPECT_EQ(queueStep({{Do::selectDisk, sourceDisk}, {Do::makeDynamic, 0}}).describe(), u"");
+  EXPECT_THAT(refusal(targetDisk, sourceDisk), testing::HasSubstr("dynamic disk"));
+}
+
 TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());

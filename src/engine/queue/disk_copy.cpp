@@ -29,6 +29,7 @@
 #include "resizer/driver.h"
 #include "resizer/errors.h"
 #include "resizer/recognition.h"
+#include "texts/engine_errors.h"
 
 using Common::Error;
 namespace Code = EngineCommand;
@@ -478,10 +479,14 @@ static bool isSameDisk(const stddisk& source, const stddisk& target) {
 static Error findObstacle(stddisk* source, const stddisk& target) {
   // An archive may describe a disk whose table can't be read from it any more.
   const stddisk* view = getSourceView(source);
-  const bool isSource = view && source->hasPartitionTable() && source->sectorSize() == target.sectorSize() &&
-                        view->hasPartitionTable() && view->getRootHolder(0) &&
+  if (!view) return engineFailure(EngineError::noSourceDisk, {}, source);
+  const auto refuse = [&](TextId reason) { return engineFailureSaying(reason, EngineError::noSourceDisk, source); };
+  constexpr std::uint32_t dynamicDisk = 0x42;
+  if (view->getCoveringType() == dynamicDisk) return refuse(Text::dynamicDiskNotCopied);
+  const bool hasTable = source->hasPartitionTable() && view->hasPartitionTable() && view->getRootHolder(0) &&
                         view->getLayout(0).state.origin != TableOrigin::planned;
-  if (!isSource) return engineFailure(EngineError::noSourceDisk, {}, source);
+  if (!hasTable) return refuse(Text::noPartitionTable);
+  if (source->sectorSize() != target.sectorSize()) return refuse(Text::diskHasOtherSectors);
   return isSameDisk(*source, target) ? engineFailure(EngineError::diskIsItsSource, {}, &target) : Error();
 }
 

@@ -94,9 +94,13 @@ static TextId textOf(std::uint32_t code) {
   }
 }
 
-Common::Error engineFailure(std::uint32_t code, const Common::Error& cause, const stddisk* disk, Common::Site site) {
+Common::Error engineFailureSaying(TextId reason, std::uint32_t code, const stddisk* disk, Common::Site site) {
   Common::WString name;
   if (!disk || !disk->getDeviceName(name)) name = catalogueTexts[Text::someDisk];
-  const Processor::String text = Processor::formatMessage(catalogueTexts[textOf(code)], {name});
-  return Common::ErrorRecord::createWide(code, text.toWString().c_str(), site).setCause(cause);
+  const Processor::String text = Processor::formatMessage(catalogueTexts[reason], {name});
+  return Common::ErrorRecord::createWide(code, text.toWString().c_str(), site);
+}
+
+Common::Error engineFailure(std::uint32_t code, const Common::Error& cause, const stddisk* disk, Common::Site site) {
+  return engineFailureSaying(textOf(code), code, disk, site).setCause(cause);
 }
