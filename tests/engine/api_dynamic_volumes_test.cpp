@@ -187,24 +187,30 @@ TEST_F(QueueOfGroup, FormatsVolumesInTheirPlace) {
   EXPECT_EQ(shown().begin()->first, mirror);
 }
 
-TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADisk) {
-  const Recovery recovery(disks.image(1).path() + ':' + plain.path(), {}, engineStartsWithCore);
-  const std::string before = runTool("cksum <" + disks.image(1).path());
-  const std::uint64_t mirror = shown().begin()->first;
-  const auto label = reinterpret_cast<std::uint64_t>(u"NEWNAME");
-  for (const auto& change :
-       {std::pair{Do::setLabel, label}, std::pair{Do::convertToCopy, std::uint64_t{FSType::fat16}}}) {
-    EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, change}).code(), EngineError::notWritable) << change.first;
+TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADiskOrMayHaveLostOneToARaid) {
+  for (const bool hasBoth : {false, true}) {
+    SCOPED_TRACE(hasBoth);
+    std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
+    superblock[36] = 8;  // its own sector
+    if (hasBoth) disks.image(1).setSector(8, std::as_bytes(std::span(superblock)));
+    const Recovery recovery(hasBoth ? paths() : disks.image(1).path() + ':' + plain.path(), {}, engineStartsWithCore);
+    const std::string before = runTool("cksum <" + disks.image(1).path());
+    const std::uint64_t mirror = shown().begin()->first, plainDisk = hasBoth ? 7 : 5;
+    const auto label = reinterpret_cast<std::uint64_t>(u"NEWNAME");
+    for (const auto& change :
+         {std::pair{Do::setLabel, label}, std::pair{Do::convertToCopy, std::uint64_t{FSType::fat16}}}) {
+      EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, change}).code(), EngineError::notWritable) << change.first;
+      std::ignore = Recovery::commit();
+    }
+    const Commands copiedOverIt = {{Do::selectHolderId, partitionAt(2048, plainDisk)},
+                                   {Do::copyPartition, 0},
+                                   {Do::setFileSystem, FSType::none},
+                                   {Do::setOperationDisk, groupDisk()},
+                                   {Do::setOperationArea, mirror}};
+    EXPECT_EQ(queueStep(copiedOverIt).code(), EngineError::notWritable);
     std::ignore = Recovery::commit();
+    EXPECT_EQ(runTool("cksum <" + disks.image(1).path()), before);
   }
-  const Commands copiedOverIt = {{Do::selectHolderId, partitionAt(2048, 5)},
-                                 {Do::copyPartition, 0},
-                                 {Do::setFileSystem, FSType::none},
-                                 {Do::setOperationDisk, groupDisk()},
-                                 {Do::setOperationArea, mirror}};
-  EXPECT_EQ(queueStep(copiedOverIt).code(), EngineError::notWritable);
-  std::ignore = Recovery::commit();
-  EXPECT_EQ(runTool("cksum <" + disks.image(1).path()), before);
 }
 
 TEST_F(QueueOfGroup, GivesVolumesToPartitions) {

@@ -114,7 +114,8 @@ TEST(CoreTool, TurnsADynamicDiskWithTheMarkOfARaidOverItsEntriesBack) {
   DiskImage disk(300000);
   EXPECT_EQ(tool(disk.path(), "label 1 gpt\nconvert 1\ncommit\n"), "ok\nok\nok\n0\n");
   std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
-  superblock[36] = 8;  // its own sector
+  superblock[16] = superblock[48] = 1'500'000'000;  // made and last used in 2017
+  superblock[36] = 8;                               // its own sector
   disk.setSector(8, std::as_bytes(std::span(superblock)));
   EXPECT_THAT(tool(disk.path(), "list\nbasic 1\nlist\nmkpart 1 80000 1000 " + linuxData + "\n"),
               testing::AllOf(testing::StartsWith("disk 1 gpt dynamic\n"), HasSubstr("\nok\nok\ndisk 1 gpt basic\n"),

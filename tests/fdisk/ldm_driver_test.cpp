@@ -467,6 +467,82 @@ TEST(LdmDriver, AnEmptyDynamicDiskBecomesABasicOne) {
   }
 }
 
+/// In seconds since 1970.
+constexpr std::uint32_t inYear(unsigned year) { return (year - 1970) * 31'556'952; }
+
+void putRaidSuperblock(DiskImage& disk, std::uint32_t creation, std::uint32_t lastUse) {
+  std::array<std::uint32_t, 128> words{0xA92B4EFC, 1};
+  words[16] = creation;
+  words[36] = 8;  // its own sector
+  words[48] = lastUse;
+  disk.setSector(8, std::as_bytes(std::span(words)));
+}
+
+/// Answers the sector of the last store.
+std::uint64_t setDatabaseTimes(DiskImage& disk, std::uint32_t creation, std::uint32_t lastStore) {
+  const auto stampOf = [](std::uint64_t seconds) { return (seconds + 11'644'473'600) * 10'000'000; };
+  Ldm::LdmDisk dynamic = Ldm::detectDiskStyle(1, disk);
+  throwIfFailed(UpdatePrivHeadTimestamp(dynamic, disk, stampOf(creation), 1));
+  throwIfFailed(ValidateDatabase(disk, dynamic.heads));
+  dynamic.heads.vmdb.timestamp = stampOf(lastStore);
+  throwIfFailed(Ldm::writeSectors(disk, dynamic.heads.vblkAreaStart, Ldm::bytesOf(dynamic.heads.vmdb)));
+  return dynamic.heads.vblkAreaStart;
+}
+
+TEST(LdmDriver, WhatADynamicDiskAndARaidWasLastItIs) {
+  enum Use { dynamicDisk, either, raid };
+  const struct {
+    std::uint32_t creation, lastUse;  // of the RAID
+    Use now;
+    bool hasDatabase = true;
+  } cases[] = {{inYear(2008), inYear(2010), dynamicDisk}, {inYear(2016), inYear(2020), raid},
+               {inYear(2008), inYear(2020), either},  // the disk may have joined it in between
+               {inYear(2008), inYear(2020), raid, false}, {inYear(2013), inYear(2013), either},
+               {inYear(2016), inYear(2010), either},      {0, 60, either}};
+  for (const std::string table : {"label: dos", "label: gpt"}) {
+    for (const auto& [creation, lastUse, now, hasDatabase] : cases) {
+      SCOPED_TRACE(table + " " + std::to_string(creation) + " " + std::to_string(lastUse));
+      const Partition volume{80000, 9000};
+      DiskImage disk(sectors);
+      prepare(disk, {"", table + "\nstart=80000, size=9000", {volume}});
+      ASSERT_EQ(convert(*std::make_unique<CoreBench>(std::vector<SimpleDisk*>{&disk})), 0u);
+      const std::uint64_t database = setDatabaseTimes(disk, inYear(2012), inYear(2014));
+      if (!hasDatabase) disk.setSector(database, std::vector<std::byte>(512));
+      putRaidSuperblock(disk, creation, lastUse);
+      disk.forgetWrites();
+
+      CoreBench core({&disk});
+      EXPECT_EQ(isRead(core, volume, true), now != raid);
+      for (const auto& [id, portion] : PortionMap(core.head())) {
+        if (portion.freeSpace || !portion.locationAs<LdmLocation>()) continue;
+        std::vector<std::byte> sector = markOf(volume.first);
+        EXPECT_EQ(portion.view().io(IoOp::Write, 0, sector.data(), 1).ok(), now == dynamicDisk);
+        EXPECT_EQ(deleteVolume(core, volumeOfPortion(core.computer, id).id()) == 0, now == dynamicDisk);
+        break;
+      }
+      EXPECT_EQ(revert(core) == 0, now == dynamicDisk);
+      if (now != dynamicDisk) {
+        EXPECT_NE(core.create(100000, 5000), 0u);
+        EXPECT_TRUE(disk.writes().empty());
+      }
+
+      EXPECT_EQ(core.label(Scheme::mbr), 0u);
+      EXPECT_EQ(core.create(100000, 5000), 0u);
+      EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
+    }
+  }
+}
+
+TEST(LdmDriver, ADiskThatWasInARaidUntilNowCanBeChangedOnceItIsDynamic) {
+  DiskImage disk(sectors);
+  disk.sfdisk("2048,8000");
+  const auto now = static_cast<std::uint32_t>(std::time(nullptr));
+  putRaidSuperblock(disk, now, now);
+  CoreBench core({&disk});
+  ASSERT_EQ(convert(core), 0u);
+  EXPECT_EQ(createVolume(core, 8000, false), 0u);
+}
+
 TEST(LdmDriver, ABasicDiskShowsNoFileSystemThatWasThereBeforeItsDatabase) {
   DiskImage disk(sectors);
   outputOf("mkfs.fat -I --mbr=n " + disk.path());

@@ -83,8 +83,8 @@ void PortionFillGuid::visitLdm(LdmLocation& location) {
 }
 
 static VolHandlerPtr makeHandler(stddisk& group, const Common::Guid& guid, const std::vector<VolumeExtent>& extents,
-                                 const VolumeRecord* record) {
-  VolHandlerPtr handler(new HookedVolHandler);
+                                 const VolumeRecord* record, bool isReadOnly) {
+  VolHandlerPtr handler(new HookedVolHandler(isReadOnly));
   const VolumeExtent& whole = extents.front();
   stddisk* disk = findDiskByNumber(whole.diskId);
   Common::Error error = record ? handler->createVolume(*group.getComputer(), guid, record)
@@ -108,7 +108,9 @@ void PortionFillGuid::addEasyVolume(const resizer::PartitionDescriptor& descript
                                     const VolumeRecord* record) {
   if (extents.empty()) return;
   const Common::Guid& guid = descriptor.volumeGuid;
-  const VolHandlerPtr handler = makeHandler(group_, guid, extents, record);
+  const bool isReadOnly = descriptor.describesPlexes() &&
+                          descriptor.volumeState != static_cast<std::uint32_t>(Ldm::LdmVolumeState::Healthy);
+  const VolHandlerPtr handler = makeHandler(group_, guid, extents, record, isReadOnly);
   const std::uint64_t size = record ? record->volumeSize : extents.front().count;
 
   // Other ids than those that replays give to partitions.

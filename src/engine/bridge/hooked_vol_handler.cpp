@@ -10,7 +10,9 @@ using Common::Error;
 
 static constexpr std::uint32_t noDiskAttached = 0x1000E1;
 
-HookedVolHandler::HookedVolHandler() : vol_handler(volumeLockWrite) { geometry_.lastHead = 254; }
+HookedVolHandler::HookedVolHandler(bool isReadOnly) : vol_handler(volumeLockWrite), isReadOnly_(isReadOnly) {
+  geometry_.lastHead = 254;
+}
 
 HookedVolHandler::~HookedVolHandler() = default;
 
@@ -20,7 +22,7 @@ Error HookedVolHandler::transfer(IoOp operation, std::uint64_t firstSector, void
   if (firstSector > lastSector_ || count > lastSector_ + 1 - firstSector) {
     return Fdisk::coreError(Fdisk::ErrorCode::outsideWindow);
   }
-  if (operation == IoOp::Write && lacksDisk_) return Common::ErrorRecord::create(Common::ErrorCode::portionRefused);
+  if (operation == IoOp::Write && !isWritable()) return Common::ErrorRecord::create(Common::ErrorCode::portionRefused);
   writes_ += operation == IoOp::Write;
   return disk_->transfer(operation, first + firstSector, buffer, count);
 }

@@ -9,7 +9,7 @@
 
 class HookedVolHandler final : public vol_handler {
  public:
-  HookedVolHandler();
+  explicit HookedVolHandler(bool isReadOnly = false);
   ~HookedVolHandler() override;
 
   /// Itself while it has a disk: that makes the model lock it.
@@ -25,7 +25,7 @@ class HookedVolHandler final : public vol_handler {
   [[nodiscard]] Common::Error setVolumeGuid(const Common::Guid& id) override;
   /// Counts the writes that have passed through it.
   [[nodiscard]] Common::Error getVolumeStat(std::uint64_t& stamp) override;
-  bool isWritable() const override { return !lacksDisk_; }
+  bool isWritable() const override { return !isReadOnly_ && !lacksDisk_; }
   [[nodiscard]] Common::Error getExtents(std::vector<VolumeExtent>& extents, std::uint32_t& kind) override;
 
   /// Refused while the running system uses any of the volume's pieces.
@@ -46,5 +46,6 @@ class HookedVolHandler final : public vol_handler {
   std::vector<VolumeExtent> extents_;
   Common::Guid guid_;
   std::uint64_t writes_ = 0;
+  const bool isReadOnly_;
   bool lacksDisk_ = false;
 };

@@ -2,14 +2,15 @@
 
 #include <algorithm>
 #include <boost/endian/buffers.hpp>
+#include <ctime>
 #include <string_view>
 
 #include "common/byte_view.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
-#include "fdisk/gpt_types.h"
 #include "fdisk/kept_write.h"
+#include "fdisk/ldm/group/disk.h"
 
 namespace Fdisk::Format {
 
@@ -22,14 +23,20 @@ using namespace std::string_view_literals;
 struct Kind {
   std::string_view mark;
   std::size_t markPlace, ownPlace;
+  std::size_t creationPlace, lastUsePlace;  // of times; 0: it notes none
 };
-constexpr Kind kinds[] = {{"\xFC\x4E\x2B\xA9\1\0\0\0"sv, 0, 144}, {"\xC6\x85\x73\xF6\x4E\x1A\x45\xCA"sv, 24, 8}};
+constexpr Kind kinds[] = {{"\xFC\x4E\x2B\xA9\1\0\0\0"sv, 0, 144, 64, 192},
+                          {"\xC6\x85\x73\xF6\x4E\x1A\x45\xCA"sv, 24, 8, 0, 200}};
+
+Common::ByteView superblockIn(const AlignedBuffer& sector) {
+  return Common::ByteView(sector.bytes()).part(memberPlace % sector.bytes().size());
+}
 
 /// Also reads the sector that holds the superblock.
 const Kind* findKind(SimpleDisk& disk, AlignedBuffer& sector) {
   const std::uint64_t number = memberPlace / disk.sectorSize();
   if (number > disk.lastSector() || disk.readExactly(number, sector.data(), 1).failed()) return nullptr;
-  const Common::ByteView superblock = Common::ByteView(sector.bytes()).part(memberPlace % disk.sectorSize());
+  const Common::ByteView superblock = superblockIn(sector);
   const auto isThere = [&](const Kind& kind) {
     const auto own = superblock.at<boost::endian::little_uint64_buf_t>(kind.ownPlace);
     const auto mark = superblock.part(kind.markPlace, kind.mark.size()).bytes();
@@ -43,15 +50,48 @@ bool isGptLeftByMember(SimpleDisk& disk) {
   const std::optional<Gpt> gpt = Gpt::read(disk);
   if (!gpt) return true;
   bool isEmpty = true;
-  for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) {
-    const GptEntry entry = gpt->entry(slot);
-    const bool isDynamic = entry.type == GptType::ldmMetadata || entry.type == GptType::ldmData;
-    if (isDynamic && !gpt->mayBeOld()) return false;
-    isEmpty &= entry.isFree();
-  }
+  for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) isEmpty &= gpt->entry(slot).isFree();
   const std::uint64_t place = memberPlace / disk.sectorSize(), entries = gpt->primaryArray();
   // Large sectors have the header there.
   return isEmpty || place == 1 || (place >= entries && place < entries + gpt->arraySectors(disk));
+}
+
+/// For how long a disk was something, in seconds since 1970. 0: nothing tells.
+struct Lifetime {
+  std::uint64_t start = 0, end = 0;
+
+  /// Clocks differ by hours, and some were never set or have fallen back.
+  bool endedBefore(const Lifetime& next) const {
+    constexpr std::uint64_t day = 24 * 60 * 60, year2000 = 946'684'800;
+    const std::uint64_t now = std::time(nullptr);
+    return end > year2000 && start <= end && end + day < next.start && next.start <= next.end && next.start < now + day;
+  }
+};
+
+Lifetime lifetimeOf(const Kind& member, Common::ByteView superblock) {
+  const auto timeAt = [&](std::size_t place) -> std::uint64_t {
+    return place ? superblock.at<boost::endian::little_uint32_buf_t>(place)->value() : 0;
+  };
+  return {timeAt(member.creationPlace), timeAt(member.lastUsePlace)};
+}
+
+std::uint64_t toSeconds(const Ldm::Big64& stamp) {
+  constexpr std::uint64_t steps = 10'000'000, before1970 = 11'644'473'600;  // of a clock that began in 1601
+  return std::max(stamp.value() / steps, before1970) - before1970;
+}
+
+MemberClaim claimOnDynamicDisk(SimpleDisk& disk, Lifetime inRaid, Ldm::DatabaseHeads heads) {
+  // Windows notes in the headers when the disk became dynamic, and in the database when that was stored last.
+  const std::uint64_t start = toSeconds(heads.privHead.timestamp);
+  Lifetime inGroup{start, start};
+  if (ValidateDatabase(disk, heads).ok()) {
+    inGroup.end = std::max(start, toSeconds(heads.vmdb.timestamp));
+  } else {
+    inRaid.start = inRaid.end;  // its data may have taken the place
+  }
+  if (inGroup.endedBefore(inRaid)) return MemberClaim::certain;
+  // An old RAID may be used again by a system that finds its mark, and a disk that joins one doesn't tell when.
+  return inRaid.endedBefore(inGroup) ? MemberClaim::none : MemberClaim::doubtful;
 }
 
 }  // namespace
@@ -61,18 +101,24 @@ bool isWholeDiskMember(SimpleDisk& disk) {
   return findKind(disk, sector) != nullptr;
 }
 
-bool isLeftByMember(SimpleDisk& disk) {
+MemberClaim claimOfMember(SimpleDisk& disk) {
+  AlignedBuffer sector(disk.sectorSize());
   MbrSector mbr;
-  if (!isWholeDiskMember(disk) || readTable(disk, 0, mbr).failed()) return false;
-  if (!mbr.isSigned()) return true;
+  const Kind* kind = findKind(disk, sector);
+  if (!kind || readTable(disk, 0, mbr).failed()) return MemberClaim::none;
+  const Ldm::LdmDisk dynamic = Ldm::detectDiskStyle(0, disk);
+  if (dynamic.diskType > Ldm::LdmDiskType::Basic) {
+    return claimOnDynamicDisk(disk, lifetimeOf(*kind, superblockIn(sector)), dynamic.heads);
+  }
+  if (!mbr.isSigned()) return MemberClaim::certain;
   bool namesGpt = false;
   for (unsigned slot = 0; slot < mbr.entries.size(); ++slot) {
     const std::uint8_t type = mbr.typeOf(slot).type;
     if (type == 0 || mbr.entries[slot].count.value() == 0) continue;
-    if (type != MbrEntry::protectiveType) return false;
+    if (type != MbrEntry::protectiveType) return MemberClaim::none;
     namesGpt = true;
   }
-  return !namesGpt || isGptLeftByMember(disk);
+  return !namesGpt || isGptLeftByMember(disk) ? MemberClaim::certain : MemberClaim::none;
 }
 
 Common::Error endWholeDiskMember(SimpleDisk& disk) {

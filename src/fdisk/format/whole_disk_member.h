@@ -11,10 +11,18 @@ inline constexpr std::uint64_t memberPlace = 4096;
 
 /// Nothing tells whether the member is still in use. What can't be read is none, for no system could use it either.
 bool isWholeDiskMember(SimpleDisk& disk);
-/// Whether the disk's table is only what such a member has left. Partitions in an MBR may be newer than the member, but
-/// not those of a GPT that its superblock was written over. That of a dynamic disk counts all the same: it only leads
-/// to the database, and no program may take the disk for an empty one while its group has volumes there.
-bool isLeftByMember(SimpleDisk& disk);
+
+enum class MemberClaim {
+  none,
+  doubtful,  // it may be a dynamic disk as well: that is only read, and nothing is written
+  certain
+};
+/// Whether such a member has the disk, and its table is only what that has left. Partitions in an MBR may be newer than
+/// the member, but not those of a GPT that its superblock was written over. A dynamic disk tells by its database which
+/// of the two it was last.
+MemberClaim claimOfMember(SimpleDisk& disk);
+/// Then no program may change the table.
+inline bool isLeftByMember(SimpleDisk& disk) { return claimOfMember(disk) != MemberClaim::none; }
 /// Takes away the mark by which systems know it. Leaves any other disk alone.
 [[nodiscard]] Common::Error endWholeDiskMember(SimpleDisk& disk);
 

@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "fdisk/core_errors.h"
+#include "fdisk/format/whole_disk_member.h"
 #include "fdisk/operations/clear_disk.h"
 #include "fdisk/operations/volume.h"
 
@@ -112,6 +113,8 @@ void makeDiskDynamic(Computer& computer, std::uint32_t diskId, const Common::Gui
     parameters.set(Keys::groupGuid, group);
     throwIfFailed(driver->ConvertDisks(&factory, computer.disks(), tables, parameters));
     throwIfFailed(driver->Commit());
+    // One that was in use until now would keep the disk from being changed.
+    throwIfFailed(Format::endWholeDiskMember(computer.disks().at(diskId)->simpleDisk()));
   });
 }
 

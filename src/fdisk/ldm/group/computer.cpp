@@ -5,6 +5,7 @@
 #include <tuple>
 #include <utility>
 
+#include "fdisk/format/whole_disk_member.h"
 #include "fdisk/ldm/group/disk_past.h"
 #include "fdisk/ldm/group/old_pieces.h"
 #include "fdisk/ldm/group/record_trace.h"
@@ -320,6 +321,16 @@ void takeCopies(LdmDiskGroup& group, const Copy& primary, const std::vector<Copy
   judgeStalledDisks(group, copies);
 }
 
+/// One that a RAID has taken since is no dynamic disk any more.
+LdmDisk readDisk(std::uint32_t id, SimpleDisk& sectors) {
+  LdmDisk disk = detectDiskStyle(id, sectors);
+  if (disk.diskType != LdmDiskType::Dynamic) return disk;
+  const Format::MemberClaim claim = Format::claimOfMember(sectors);
+  disk.mayBeInRaid = claim == Format::MemberClaim::doubtful;
+  if (claim == Format::MemberClaim::certain) disk.diskType = LdmDiskType::Basic;
+  return disk;
+}
+
 /// Without its disks, not even this one.
 LdmDiskGroup makeDiskGroupFromDisk(const LdmDisk& disk) {
   ldmTrace("Detect Disk Group = '%s'", disk.dgName.c_str());
@@ -382,7 +393,7 @@ LdmComputer startLdm(const DM::SectorDisks& disks, std::uint32_t platformFlags,
   LdmComputer computer;
   const bool traces = ldmTraceEnabled.exchange(false);  // most disks aren't dynamic, and have nothing to tell
   for (const auto& [id, sectors] : disks) {
-    if (sectors && sectors->sectorSize() == sectorSize) sortIn(computer, detectDiskStyle(id, *sectors));
+    if (sectors && sectors->sectorSize() == sectorSize) sortIn(computer, readDisk(id, *sectors));
   }
   ldmTraceEnabled = traces;
   for (const LdmDisk& disk : computer.others) {
@@ -398,7 +409,7 @@ LdmComputer startLdm(const DM::SectorDisks& disks, std::uint32_t platformFlags,
 LdmDiskGroup* LdmComputer::addDisk(std::uint32_t id, const DM::SectorDisks& disks, std::uint32_t platformFlags,
                                    const PrimaryGroup& primary) {
   std::erase_if(others, [&](const LdmDisk& disk) { return disk.id == id; });
-  LdmDiskGroup* group = sortIn(*this, detectDiskStyle(id, *disks.at(id)));
+  LdmDiskGroup* group = sortIn(*this, readDisk(id, *disks.at(id)));
   if (!group) {
     if (others.back().diskType == LdmDiskType::Corrupted) ldmTrace("LDM disk PRIVHEADs corrupted");
     return nullptr;

@@ -98,6 +98,8 @@ struct LdmDisk {
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.
   bool hasCopy = false;
+  /// It has the mark of a RAID, and nothing tells which of the two it was last.
+  bool mayBeInRaid = false;
 
   std::uint64_t pubStart() const { return heads.privHead.pubStart.value(); }
   std::uint64_t pubLen() const { return heads.privHead.pubLen.value(); }

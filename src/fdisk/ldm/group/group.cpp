@@ -153,9 +153,13 @@ bool LdmDiskGroup::isToBeFilled(const Vblk& piece) const {
 
 Common::Error LdmDiskGroup::checkChangeable() const {
   if (!isWhollyUnderstood) return ldmError(ErrorCode::ldmGroupNotUnderstood);
+  const auto refuse = [](TextId reason) {
+    return Common::ErrorRecord::createWide(ErrorCode::ldmGroupNotUnderstood, catalogueTexts[reason]);
+  };
+  if (std::ranges::any_of(disks, &LdmDisk::mayBeInRaid)) return refuse(Text::ldmDiskMayBeInRaid);
   const auto isMixed = [&](const Vblk& record) { return record.kind() == VblkKind::Volume && mayBeMixed(record); };
   if (std::ranges::none_of(disks, &LdmDisk::hasCopy) || std::ranges::none_of(records, isMixed)) return {};
-  return Common::ErrorRecord::createWide(ErrorCode::ldmGroupNotUnderstood, catalogueTexts[Text::ldmDiskCopied]);
+  return refuse(Text::ldmDiskCopied);
 }
 
 namespace {
@@ -239,7 +243,8 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
     if (lost == 0 && !records.lacksData(*plex)) ++whole;
   }
   if (whole == 0 || !disksOfFormerMirror(*this, volume).empty()) return LdmVolumeState::Failed;
-  const bool isWritable = whole == plexes.size() && !mayBeMixed(volume) && !hasFormerLayout(*this, volume);
+  const bool isWritable = whole == plexes.size() && !mayBeMixed(volume) && !hasFormerLayout(*this, volume) &&
+                          std::ranges::none_of(disksOf(volume), &LdmDisk::mayBeInRaid);
   return isWritable ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
 }
 

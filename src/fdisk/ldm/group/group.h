@@ -73,8 +73,8 @@ class LdmDiskGroup {
   /// Whether its pieces may be from different times: it lies on several disks, and a copy of one is there, too. It is
   /// only read then.
   bool mayBeMixed(const Vblk& volume) const;
-  /// Fails for a group that holds anything unknown, or volumes that may be mixed: a store would make one of two copies
-  /// the newer one.
+  /// Fails for a group that holds anything unknown, a disk that may be in a RAID, or volumes that may be mixed: a store
+  /// would make one of two copies the newer one.
   [[nodiscard]] Common::Error checkChangeable() const;
   /// Whether the sizes and places of all pieces fit together. A change needs that.
   bool isLayoutSound(const Vblk& volume) const;
