@@ -1935,7 +1935,11 @@ TEST_F(GroupWithAPast, MixesNoDiskThatWasPutBackToAnOldStateWithWhatAnotherSyste
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
     if (isStored) store(2);
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
-    // It would look the same if disk 1 had only dropped out after disk 3.
+    // It would look the same if disk 1 had only dropped out after disk 3. So nothing tells which half to copy.
+    disks.putBack(3);
+    LdmDiskGroup group = disks.read();
+    EXPECT_EQ(ReactivateVolume(group, mirror.rid).code(), Fdisk::ErrorCode::ldmVolumeFailed);
+    disks.take(3);
     reactivate(mirror);
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
     disks.putBack(3);

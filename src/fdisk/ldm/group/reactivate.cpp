@@ -120,6 +120,11 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
+    // What the doubted disk has would overwrite the others, which may be newer.
+    if (isDoubted && isRedundant && !lacksDisks && !changed.hasSource(*changed.records.findRecordByRid(volumeRid))) {
+      const TextId reason = hasMirrors(type) ? Text::ldmNewestHalfUnknown : Text::ldmNewestColumnsUnknown;
+      return Common::ErrorRecord::createWide(ErrorCode::ldmVolumeFailed, catalogueTexts[reason]);
+    }
     // What may be put together of old and new pieces is taken as it is.
     for (LdmDisk& disk : changed.disks) {
       if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) == 0) continue;
