@@ -1119,6 +1119,20 @@ TEST_F(GroupWithAPast, MixesNoColumnWithThoseThatWereWrittenWithACopyOfItsDisk) 
   }
 }
 
+TEST_F(GroupWithAPast, MixesNoColumnWithThoseOfItsCopyWhereADiskWithoutOneHasToldWhatIsOld) {
+  makeGroup(4);
+  const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
+  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+  keepOnly({1, copy, 4});
+  store(1);  // the volume may be written from here on
+  keepOnly({3});
+  store(3);
+  disks.putBack(4);
+  store(4);
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  EXPECT_EQ(stateOf(raid), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, MixesNoColumnWithACopyOfItsDiskThatWasUsedAlone) {
   makeGroup(3);
   const RecordGuid raid = guidOf(make(LdmVolType::Raid5, 512, {1, 2, 3}));

@@ -98,7 +98,7 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
     const bool hadIt = std::ranges::any_of(databases, [&](const Database* each) {
       const bool isOfDisk = each->privHead.diskGuid.text() == disk.diskGuid &&
                             each->vmdb.timestamp.value() == disk.heads.vmdb.timestamp.value();
-      return isOfDisk && each->records.tellDisksOf(last);
+      return isOfDisk && (each->records.tellDisksOf(last) || each->storeOnDisk == last);  // or was cut off in it
     });
     if (!hadIt) found.insert(disk.diskRid);
   }
@@ -158,12 +158,16 @@ void markAsOld(LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
 std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
                                     const std::vector<const Database*>& others) {
   const std::set<std::uint64_t> copied = disksWithoutLastStore(group, own, others);
+  const auto hasLaterNumber = [&](std::uint64_t diskRid) {
+    return group.findDiskByRid(diskRid)->heads.vmdb.committedLogId.value() >= own.ownDisk()->as<DiskFields>()->LogId;
+  };
   std::set<std::uint64_t> old;
   for (const Vblk& volume : own.records) {
     const auto* fields = volume.as<VolumeFields>();
     const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
     if (!known || !group.isRedundant(*known)) continue;
-    // A disk that has joined the group since then has told it which columns are old.
+    // A disk that has joined the group since then has told it which columns are old. One with lower numbers than that
+    // store can't have been there.
     bool hasOld = false, knowsAll = hasParity(group.volumeTypeOf(*known));
     for (const Vblk* piece : group.records.piecesOf(*known)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
@@ -174,7 +178,9 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
       hasOld = true;
       knowsAll &= isOldPiece(group.records, *piece);
     }
-    if (!hasOld || !knowsAll) old.merge(olderPiecesOn(copied, group, own, *known));
+    std::set<std::uint64_t> replaced = copied;
+    if (hasOld && knowsAll) std::erase_if(replaced, hasLaterNumber);
+    old.merge(olderPiecesOn(replaced, group, own, *known));
     if (haveHeardOf(group.records, own, volume)) continue;
     const auto knowsBetter = [&](const Database* other) {
       const Vblk* there = other->records.findVolumeByGuid(fields->GUID);
