@@ -1993,6 +1993,21 @@ TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpWithItsOtherDisk) {
   }
 }
 
+TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpBeforeTheVolumeChangedWithoutEither) {
+  const Volume mirror = makeUnevenMirror();
+  disks.take(3);
+  store(1);  // the half on disk 3 is old from here on
+  keepOnly({1, 3});
+  giveUpHalf(mirror, 1);
+  disks.take(1);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(GrowVolume(group, mirror.rid, 600, {{group.findDiskById(3)->diskRid, 200}}).code(), 0u);
+  ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+  for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+  group = disks.read();
+  EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(2)->diskRid).code(), 0u);
+}
+
 TEST_F(GroupWithAPast, ReadsNoHalfOfAMirrorThatItsDiskKnowsAsOldWithTheOther) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

@@ -153,17 +153,26 @@ bool isOlderThanOtherParts(const Database& own, const Vblk& plex, const std::vec
 
 /// Whether another disk with a part of this half has taken part in the store that gave the half up, or a later one. The
 /// parts are of no use without each other.
-bool wasGivenUpByOthers(const LdmDiskGroup& group, const Database& own, const Vblk& known, const Vblk& half) {
+bool wasGivenUpByOthers(const LdmDiskGroup& group, const Database& own, const Vblk& known, const Vblk& half,
+                        const std::vector<const Database*>& databases) {
   const std::uint64_t change = commitIdOf(known);  // the removal of the half, or a later one
   if (change <= own.vmdb.committedLogId.value()) return false;
   // What keepTraceOfApartDisks (store_marks) leaves in a mirror's record may be older than that. It is odd where commit
   // ids are even.
-  if (group.isRedundant(known) && (group.vmdb.committedLogId.value() - change) % 2 != 0) return false;
+  const bool isTrace = group.isRedundant(known) && (group.vmdb.committedLogId.value() - change) % 2 != 0;
   return std::ranges::any_of(own.records.childrenOf(half), [&](const Vblk* piece) {
     const auto* then = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
     const Vblk* now = then ? group.records.findDiskByGuid(then->DiskGuid.text) : nullptr;
     const LdmDisk* disk = now ? group.findDiskByRid(now->rid) : nullptr;
-    if (!disk || disk->diskGuid == own.privHead.diskGuid.text() || now->as<DiskFields>()->LogId <= change) return false;
+    if (!disk || disk->diskGuid == own.privHead.diskGuid.text()) return false;
+    // The group may have changed the mirror again while the disk was away.
+    const auto knowsIt = [&](const Database* other) {
+      return other->privHead.diskGuid.text() == disk->diskGuid && other->ownDisk() &&
+             other->vmdb.timestamp.value() > own.vmdb.timestamp.value() && !wasUsedApart(group, *other) &&
+             !findPiece(other->records, *other->ownDisk(), own.records, *piece->as<SubdiskFields>(), &own.records);
+    };
+    if (std::ranges::any_of(databases, knowsIt)) return true;
+    if (isTrace || now->as<DiskFields>()->LogId <= change) return false;
     // One that was put back to an old state still has its part.
     return !disk->isUsable() || disk->heads.vmdb.committedLogId.value() >= now->as<DiskFields>()->LogId;
   });
@@ -290,7 +299,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (past.mayBeNewest) return true;
     if (knownVolume) {
       return wasTheBetterHalf(group, *knownVolume, own.records, plex) &&
-             !wasGivenUpByOthers(group, own, *knownVolume, plex);
+             !wasGivenUpByOthers(group, own, *knownVolume, plex, databases);
     }
     // The group has deleted it. Since then, other systems may have used it without what they call old.
     std::vector<const Vblk*> pieces = own.records.piecesOf(volume);
