@@ -1443,6 +1443,18 @@ TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
   }
 }
 
+TEST_F(GroupWithAPast, KeepsAVolumeWhereACopyOfItsDiskIsClearedThatWasUsedApart) {
+  makeGroup(3);
+  const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  keepOnly({copy, 3});
+  store(copy);
+  keepOnly({1, 2});
+  const Volume volume = make(LdmVolType::Spanned, 300, {1, 2});
+  CoreBench core({&disks.image(copy), &disks.image(2)});
+  ASSERT_EQ(core.clear(), 0u);
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, PutsNothingOverAVolumeThatADiskHasTogetherWithTheCopyOfAnother) {
   makeGroup(3);
   const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);

@@ -54,6 +54,8 @@ struct DiskPast {
   /// What it holds of mirrors and RAID-5 volumes may be older than the group thinks: the group has had it, or a copy of
   /// it, since the disk's own last store, or nothing tells what it has missed.
   bool mayBeOlder = false;
+  /// The group has had a copy of the disk since, or the disk itself before it was put back to an old state.
+  bool wasReplaced = false;
   /// Nothing else speaks for isOfOtherTime and mayBeOlder than stores of another system, which look the same after the
   /// disks of a volume have dropped out one after the other. The user may know better.
   bool isOnlyDoubted = false;

@@ -247,6 +247,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     // One that went on from its last store with the group still names it, and a store made apart may have the higher
     // number.
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
+    // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
+    past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
     past.mayBeNewest = wasUsedApart(group, own) || contradictsOther(group, own, databases);
     // What lies on the disk alone can't have been written without it, whoever stored the others.
     knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
@@ -261,7 +263,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const bool wasDoubted = past.isOfOtherTime && asKnown.LogId == numberOfDoubt(own);
   if (known && !past.mayBeNewest && (wasDoubted || wasUsedSince(group, *known, own))) {
     past.isOnlyDoubted = wasDoubted || !past.mayBeOlder;
-    past.isOfOtherTime = past.mayBeOlder = true;
+    past.isOfOtherTime = past.mayBeOlder = past.wasReplaced = true;
   }
 
   for (const Vblk& record : own.records) {

@@ -227,7 +227,10 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     return true;
   }
   // Of an older copy, the disk itself may come back.
-  if (leaving->diskRid == 0 || !leaving->past.isOfOtherTime || leaving->past.mayBeNewest) return false;
+  if (leaving->diskRid == 0 || !leaving->past.wasReplaced) return false;
+  // One that was used since may yet be the disk itself, with data that the others need.
+  LdmDiskGroup without = group;
+  if (leaving->past.mayBeNewest && removeDisk(without, leaving->diskRid).failed()) return false;
   becomeMissing(group, *leaving);
   return true;
 }
