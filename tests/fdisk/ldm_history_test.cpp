@@ -1974,6 +1974,29 @@ TEST_F(GroupWithAPast, MixesNoDiskThatWasPutBackToAnOldStateWithWhatAnotherSyste
   }
 }
 
+TEST_F(GroupWithAPast, TakesWhatADoubtedDiskHasOfAVolumeOnlyWhereTheUserSaysSo) {
+  makeGroup(3);
+  const Volume mirrors[] = {make(LdmVolType::Mirrored, 300, {1, 2}), make(LdmVolType::Mirrored, 300, {1, 2})};
+  const auto expectStates = [&](LdmVolumeState first, LdmVolumeState second) {
+    EXPECT_EQ(stateOf(mirrors[0]), first);
+    EXPECT_EQ(stateOf(mirrors[1]), second);
+  };
+  disks.take(2);
+  disks.image(1).forgetWrites();
+  storeElsewhere(disks);
+  disks.image(1).cutAfter(0);
+  expectStates(LdmVolumeState::Failed, LdmVolumeState::Failed);
+  reactivate(mirrors[0]);
+  expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::Failed);
+  store(3);
+  expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::Failed);
+  reactivate(mirrors[1]);
+  expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::FailedRedundancy);
+  disks.putBack(2);
+  for (const Volume& mirror : mirrors) reactivate(mirror);
+  expectStates(LdmVolumeState::Healthy, LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
   const Volume mirror = makeUnevenMirror();
   keepOnly({1, 2});
@@ -2436,8 +2459,9 @@ TEST_F(GroupWithAPast, GivesUpNoWholeRaid5OfRestoredDisksForAnotherVolume) {
   for (const std::uint32_t id : {2, 3}) disks.image(id).forgetWrites();
   store(1);
   for (const std::uint32_t id : {2, 3}) disks.image(id).cutAfter(0);
-  LdmDiskGroup group = disks.read();
-  EXPECT_EQ(ReactivateVolume(group, spanned.rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  EXPECT_EQ(stateOf(spanned), LdmVolumeState::FailedRedundancy);
+  reactivate(spanned);
+  EXPECT_EQ(stateOf(spanned), LdmVolumeState::Healthy);
   disks.take(1);
   EXPECT_TRUE(isThere(raid5));
 }

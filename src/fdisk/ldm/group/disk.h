@@ -75,7 +75,11 @@ struct DiskPast {
   std::set<RecordGuid> judgedVolumes;
   /// Volumes of which it says itself that its own piece is old.
   std::set<RecordGuid> outdatedVolumes;
+  /// Volumes that the user takes as they are there, though the disk is of another time, or may be older.
+  std::set<RecordGuid> trustedVolumes;
 
+  bool isOfOtherTimeFor(const RecordGuid& volume) const { return isOfOtherTime && !trustedVolumes.contains(volume); }
+  bool mayBeOlderFor(const RecordGuid& volume) const { return mayBeOlder && !trustedVolumes.contains(volume); }
   /// Whether something may be there that the group doesn't know.
   bool hasOwnData() const { return mayHoldMore || ownVolumes.size() != 0; }
 };

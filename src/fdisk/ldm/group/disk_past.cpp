@@ -266,6 +266,16 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.isOfOtherTime = past.mayBeOlder = past.wasReplaced = true;
   }
 
+  if (known && past.isOfOtherTime) {
+    for (const Vblk* piece : group.records.childrenOf(*known)) {
+      const Vblk* plex = group.records.parentOf(*piece);
+      const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+      if (!volume || (past.mayBeNewest && group.isRedundant(*volume))) continue;
+      const bool isNewer = commitIdOf(*piece) > own.vmdb.committedLogId.value();
+      if (isNewer && isTrusted(group.records, *piece->as<SubdiskFields>()))
+        past.trustedVolumes.insert(volume->as<VolumeFields>()->GUID);
+    }
+  }
   for (const Vblk& record : own.records) {
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || piece->DiskRID != ownRecord->rid || !own.records.waitsForData(record)) continue;

@@ -114,6 +114,7 @@ std::set<const LdmDisk*> LdmDiskGroup::disksOf(const Vblk& volume) const {
 
 bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
   std::set<const LdmDisk*> used = disksOf(volume);
+  const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
   // One column may have been away: the others are enough if they had their last store together, and all are good.
   const auto isOld = [&](const Vblk* piece) { return records.waitsForData(*piece) || isToBeFilled(*piece); };
   const bool hasAllColumns = hasParity(volumeTypeOf(volume)) &&
@@ -126,7 +127,7 @@ bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
     // One that was used apart still is a copy where the group has had the disk itself since.
     const auto* record = records.fieldsOf<DiskFields>(disk->diskRid);
     const bool wasReplaced = record && record->LogId > disk->heads.vmdb.committedLogId.value();
-    const bool isOlderCopy = disk->past.mayBeOlder && (!disk->past.mayBeNewest || wasReplaced);
+    const bool isOlderCopy = disk->past.mayBeOlderFor(guid) && (!disk->past.mayBeNewest || wasReplaced);
     return !isOlderCopy && disk->lastStore != 0 && disk->lastStore == (*used.begin())->lastStore;
   });
 }
@@ -135,10 +136,11 @@ bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
   const auto isInDoubt = [](const LdmDisk& disk) { return disk.hasCopy || disk.past.isOfOtherTime; };
   if (std::ranges::none_of(disks, isInDoubt)) return false;
   const std::set<const LdmDisk*> used = disksOf(volume);
+  const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
   if (used.size() < 2) return false;
   return std::ranges::any_of(used, &LdmDisk::hasCopy) ||
          (!wereUsedTogether(volume) &&
-          std::ranges::any_of(used, [](const LdmDisk* disk) { return disk->past.isOfOtherTime; }));
+          std::ranges::any_of(used, [&](const LdmDisk* disk) { return disk->past.isOfOtherTimeFor(guid); }));
 }
 
 bool LdmDiskGroup::isToBeFilled(const Vblk& piece) const {
@@ -166,7 +168,7 @@ namespace {
 
 /// Disks that were away together since their last store with the group have the same state of the volume.
 bool mayBeOlder(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& volume) {
-  return disk.past.mayBeOlder && !group.wereUsedTogether(volume);
+  return disk.past.mayBeOlderFor(volume.as<VolumeFields>()->GUID) && !group.wereUsedTogether(volume);
 }
 
 /// The last store that a piece took part in. A missing one may be the newest, and so may one that can't tell.

@@ -95,6 +95,29 @@ Common::Error reactivateStalledDisksOfRequest(LdmDiskGroup& group, const SpaceRe
   return error;
 }
 
+/// What may be put together of old and new pieces is taken as it is. False where nothing speaks against the disks.
+static bool trustDisksOf(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  const Vblk& volume = *group.records.findRecordByRid(volumeRid);
+  bool isDoubted = false;
+  for (LdmDisk& disk : group.disks) {
+    const bool isDoubtedHere = group.isRedundant(volume) ? disk.past.isOnlyDoubted : disk.past.isOfOtherTime;
+    if (!isDoubtedHere || group.plexNumberOnDisk(volume, disk.diskRid) == 0) continue;
+    disk.past.trustedVolumes.insert(volume.as<VolumeFields>()->GUID);
+    isDoubted = true;
+  }
+  return isDoubted;
+}
+
+/// Whether its disks would come back if the user trusted them with all that they have.
+static bool waitsForOtherVolumes(LdmDiskGroup group, std::uint64_t volumeRid) {
+  for (LdmDisk& disk : group.disks) {
+    if (disk.past.trustedVolumes.empty()) continue;
+    disk.past.isOfOtherTime = false;
+    if (disk.past.isOnlyDoubted) disk.past.mayBeOlder = false;
+  }
+  return reactivateStalledDisksOfVolume(group, volumeRid, "ReactivateVolume: not for this volume alone").ok();
+}
+
 Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
   ldmTrace("ReactivateVolume: LDM");
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
@@ -125,19 +148,24 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       const TextId reason = hasMirrors(type) ? Text::ldmNewestHalfUnknown : Text::ldmNewestColumnsUnknown;
       return Common::ErrorRecord::createWide(ErrorCode::ldmVolumeFailed, catalogueTexts[reason]);
     }
-    // What may be put together of old and new pieces is taken as it is.
-    for (LdmDisk& disk : changed.disks) {
-      if (changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) == 0) continue;
-      if (!isRedundant || disk.past.isOnlyDoubted) disk.past.isOfOtherTime = false;
-      if (disk.past.isOnlyDoubted) disk.past.mayBeOlder = false;
-    }
+    const auto isReadable = [&] {
+      const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
+      return isRedundant ? changed.hasSource(volume) : changed.GetVolumeState(volume) == LdmVolumeState::Healthy;
+    };
+    const bool wasReadable = isReadable();
+    const bool isTrusted = trustDisksOf(changed, volumeRid);
     const char* complaint = "ReactivateVolume: a disk stays stalled";
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
+    // The disk may stay out for its other volumes. This one is read meanwhile.
+    if (error.failed() && isTrusted && isReadable() && !(isRedundant && wasReadable)) return {};
     if (error.failed() && !isRedundant) {
       // A newer half of it can't come back.
       const RecordGuid guid = changed.records.fieldsOf<VolumeFields>(volumeRid)->GUID;
       for (LdmDisk& disk : changed.disks) disk.formerLayouts.erase(guid);
       error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
+    }
+    if (error.failed() && waitsForOtherVolumes(changed, volumeRid)) {
+      return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmOthersInDoubt]);
     }
     if (error.failed()) return error;
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);

@@ -51,6 +51,7 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
     }
     for (const Vblk& volume : group.records) {
       if (volume.kind() != VblkKind::Volume) continue;
+      const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
       const std::set<std::uint64_t> current = group.currentPieces(volume);
       const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid); };
       const std::vector<const Vblk*> pieces = group.records.piecesOf(volume);
@@ -69,9 +70,9 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         if (staysOut(piece)) continue;
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
         // Disks of another time are known to fit together only as long as they stay together.
-        const bool countsAlone = isLoose && !disk.past.isOfOtherTime;
+        const bool countsAlone = isLoose && !disk.past.isOfOtherTimeFor(guid);
         const bool hasNothing = group.records.waitsForData(*piece) || disk.past.lostPieces.contains(piece->rid);
-        const bool isKnownToBeOld = !disk.past.mayBeOlder && hasNothing;
+        const bool isKnownToBeOld = !disk.past.mayBeOlderFor(guid) && hasNothing;
         // A column that was written without others is of no use without them.
         const bool fitsAlone = !needsOthers || !hasParity(group.volumeTypeOf(volume)) || lacking.size() < 2;
         const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)

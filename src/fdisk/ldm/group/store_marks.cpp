@@ -47,7 +47,30 @@ void keepTraceOfApartDisks(LdmDiskGroup& group) {
   }
 }
 
+/// On disks that stay out, though the user has said that the pieces are good.
+std::vector<std::uint64_t> trustedPieces(const LdmDiskGroup& group) {
+  std::vector<std::uint64_t> rids;
+  for (const Vblk& record : group.records) {
+    const auto* piece = record.as<SubdiskFields>();
+    const LdmDisk* disk = piece ? group.findDiskByRid(piece->DiskRID) : nullptr;
+    if (!disk || disk->diskType == LdmDiskType::Dynamic) continue;
+    const Vblk* plex = group.records.parentOf(record);
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    const bool isNew = volume && disk->past.trustedVolumes.contains(volume->as<VolumeFields>()->GUID);
+    if (isNew || isTrusted(group.records, *piece)) rids.push_back(record.rid);
+  }
+  return rids;
+}
+
 }  // namespace
+
+bool isTrusted(const Records& records, const SubdiskFields& piece) {
+  std::uint64_t lastStore = 0;
+  for (const Vblk& record : records) {
+    if (const auto* disk = record.as<DiskFields>()) lastStore = std::max(lastStore, disk->LogId);
+  }
+  return lastStore != 0 && piece.LogComId == lastStore;
+}
 
 void noteMembers(LdmDiskGroup& group) {
   keepTraceOfApartDisks(group);
@@ -69,7 +92,9 @@ void noteMembers(LdmDiskGroup& group) {
   std::uint16_t gap = 0;
   Common::randomBytes(&gap, sizeof gap);
   group.nextLogCommitId += std::uint64_t{2} * gap;
+  const std::vector<std::uint64_t> trusted = trustedPieces(group);
   const std::uint64_t id = group.takeCommitId();
+  for (const std::uint64_t rid : trusted) group.records.fieldsOf<SubdiskFields>(rid)->LogComId = id;
   for (const LdmDisk& disk : group.disks) {
     auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
     if (record && disk.diskType == LdmDiskType::Dynamic) record->LogId = id;

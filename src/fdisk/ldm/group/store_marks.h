@@ -15,4 +15,8 @@ void noteMembers(LdmDiskGroup& group);
 /// number.
 inline std::uint64_t numberOfDoubt(const DatabaseHeads& heads) { return heads.vmdb.committedLogId.value() + 1; }
 
+/// Whether the user has said that the piece is good, and its disk stayed out all the same. It has the number of the
+/// last store then, as else only disks have it.
+bool isTrusted(const Records& records, const SubdiskFields& piece);
+
 }  // namespace Fdisk::Ldm
