@@ -143,16 +143,18 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
-    // What the doubted disk has would overwrite the others, which may be newer.
-    if (isDoubted && isRedundant && !lacksDisks && !changed.hasSource(*changed.records.findRecordByRid(volumeRid))) {
-      const TextId reason = hasMirrors(type) ? Text::ldmNewestHalfUnknown : Text::ldmNewestColumnsUnknown;
-      return Common::ErrorRecord::createWide(ErrorCode::ldmVolumeFailed, catalogueTexts[reason]);
-    }
     const auto isReadable = [&] {
       const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
       return isRedundant ? changed.hasSource(volume) : changed.GetVolumeState(volume) == LdmVolumeState::Healthy;
     };
-    const bool wasReadable = isReadable();
+    const bool wasReadable = isReadable(), lacksNewest = isRedundant && !lacksDisks && !wasReadable;
+    const auto refuse = [&](std::uint32_t code) {
+      if (!lacksNewest) return ldmError(code);
+      const TextId reason = hasMirrors(type) ? Text::ldmNewestHalfUnknown : Text::ldmNewestColumnsUnknown;
+      return Common::ErrorRecord::createWide(code, catalogueTexts[reason]);
+    };
+    // What the doubted disk has would overwrite the others, which may be newer.
+    if (isDoubted && lacksNewest) return refuse(ErrorCode::ldmVolumeFailed);
     const bool isTrusted = trustDisksOf(changed, volumeRid);
     const char* complaint = "ReactivateVolume: a disk stays stalled";
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
@@ -167,11 +169,11 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     if (error.failed() && waitsForOtherVolumes(changed, volumeRid)) {
       return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmOthersInDoubt]);
     }
-    if (error.failed()) return error;
+    if (error.failed()) return lacksNewest ? refuse(error.code()) : error;
     const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
     const bool isThere =
         isRedundant ? hasSource(changed, volumeRid) : changed.GetVolumeState(volume) != LdmVolumeState::Failed;
-    if (!isThere) return ldmError(ErrorCode::ldmVolumeFailed);
+    if (!isThere) return refuse(ErrorCode::ldmVolumeFailed);
     if (!isRedundant || lacksDisks) return {};
     makeVolumeActive(changed, volumeRid);
     return {};
