@@ -1674,6 +1674,21 @@ TEST_F(GroupWithAPast, KeepsNoHalfOfAMirrorThatAnOlderCopyOfItsDiskNeverHad) {
   EXPECT_TRUE(isThere(mirror));
 }
 
+TEST_F(GroupWithAPast, ReadsAMirrorWithoutTheDiskThatARaidMayHaveTaken) {
+  makeGroup(2);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  std::array<std::uint32_t, 128> superblock{0xA92B4EFC, 1};
+  superblock[36] = 8;  // its own sector
+  disks.image(1).setSector(8, std::as_bytes(std::span(superblock)));
+  const LdmDiskGroup group = disks.read();
+  for (const Fdisk::LdmExtentEntry& extent : group.GetVolumeLayout(*group.records.findRecordByRid(mirror.rid))) {
+    EXPECT_EQ(extent.state == static_cast<std::uint32_t>(LdmDiskType::Dynamic), extent.diskId == 2);
+  }
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
+  disks.take(2);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, ShowsNoHalfOfAMirrorAsReadableThatWasNeverWritten) {
   makeGroup(3);
   disks.image(2).forgetWrites();

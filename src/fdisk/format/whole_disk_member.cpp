@@ -107,7 +107,7 @@ MemberClaim claimOfMember(SimpleDisk& disk) {
   const Kind* kind = findKind(disk, sector);
   if (!kind || readTable(disk, 0, mbr).failed()) return MemberClaim::none;
   const Ldm::LdmDisk dynamic = Ldm::detectDiskStyle(0, disk);
-  if (dynamic.diskType > Ldm::LdmDiskType::Basic) {
+  if (dynamic.diskType == Ldm::LdmDiskType::Dynamic) {
     return claimOnDynamicDisk(disk, lifetimeOf(*kind, superblockIn(sector)), dynamic.heads);
   }
   if (!mbr.isSigned()) return MemberClaim::certain;

@@ -196,7 +196,8 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
       const bool wasAway = disk->diskType == LdmDiskType::Stalled &&
                            !disk->past.judgedVolumes.contains(volume.as<VolumeFields>()->GUID) &&
                            (disk->lastStore < lastWrite || mayBeOlder(*this, *disk, volume));
-      const bool isOld = records.waitsForData(*piece) || wasAway;
+      // A RAID that may have taken the disk may have written over it, too.
+      const bool isOld = records.waitsForData(*piece) || wasAway || disk->mayBeInRaid;
       if (!mayHaveOld || !isOld) current.insert(piece->rid);
     }
   }
@@ -286,7 +287,10 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
         extent.plex = number;
         extent.column = static_cast<std::uint32_t>(column);
         extent.status = waits || (subdisk.Flags & SubdiskFields::waitsForRebuild);
-        const LdmDiskType state = isAsNew ? LdmDiskType::Dynamic : isThere ? disk->diskType : LdmDiskType::Missing;
+        const LdmDiskType ofDisk = !isThere            ? LdmDiskType::Missing
+                                   : disk->mayBeInRaid ? LdmDiskType::Stalled
+                                                       : disk->diskType;
+        const LdmDiskType state = isAsNew ? LdmDiskType::Dynamic : ofDisk;
         extent.state = static_cast<std::uint32_t>(state);
         layout.push_back(extent);
       }
