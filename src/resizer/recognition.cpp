@@ -206,12 +206,12 @@ static std::optional<Answer> ask(const GenericPartitionInfo& partition,
   return error.ok() ? answer : std::nullopt;
 }
 
-bool IsAllInUse(const GenericPartitionInfo& partition, std::uint64_t sector, std::uint64_t count) {
+bool HasFileAt(const GenericPartitionInfo& partition, std::uint64_t sector, std::uint64_t count) {
   GenericPartitionInfo source = partition, found;
   source.candidates = 0;
   bool answer = false;
   const Common::Error error =
-      runEntry([&] { answer = RecogniseFileSystem(source, found, Unreadable::isError)->IsAllInUse(sector, count); });
+      runEntry([&] { answer = RecogniseFileSystem(source, found, Unreadable::isError)->HasFileAt(sector, count); });
   return error.ok() && answer;
 }
 

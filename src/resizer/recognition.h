@@ -28,8 +28,8 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition);
 /// Whether something lies over a part of one that still has its folders.
 bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition);
 
-/// Whether the file system that the record names says that all of these sectors, counted from its start, are in use.
-bool IsAllInUse(const GenericPartitionInfo& partition, std::uint64_t sector, std::uint64_t count);
+/// Whether the file system that the record names has a file of that length, or longer, at that sector from its start.
+bool HasFileAt(const GenericPartitionInfo& partition, std::uint64_t sector, std::uint64_t count);
 
 /// Of the file system that the record names. Nothing when they can't be read, either.
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition);

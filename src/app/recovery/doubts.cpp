@@ -405,21 +405,21 @@ class Weighing {
     });
   }
 
-  bool hasAllInUse(const FoundPartition& host, const FoundPartition& find) const {
+  bool hasFileAt(const FoundPartition& host, const FoundPartition& find) const {
     PartitionParameters volume;
     initDiskExtent(volume, &disk_, host.start, host.volumeLength);
     volume.type = host.details->fileSystem;
-    return resizer::IsAllInUse(volume, find.start - host.start, find.volumeLength);
+    return resizer::HasFileAt(volume, find.start - host.start, find.volumeLength);
   }
 
-  /// Many systems keep one in their root volume, which then says that its place is taken. As a partition it would have
+  /// Many systems keep one in their root volume, where it is a file of that length. As a partition it would have
   /// another beside it, or be in an old table, or an encrypted volume would have taken a part of the root volume's
   /// place, too.
   bool isSwapFileIn(const FoundPartition& host, const FoundPartition& find) const {
     return find.details->fileSystem == resizer::FSType::linuxSwap && find.volumeEnd() <= host.volumeEnd() &&
            host.isCertain() && oldLengthAt(find.start) == 0 && !hasNeighbourInFront(find) &&
            !hasNeighbourBehind(find) && !endlessVolumeBefore(host.volumeEnd(), regionAt(host.start)) &&
-           hasAllInUse(host, find);
+           hasFileAt(host, find);
   }
 
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what

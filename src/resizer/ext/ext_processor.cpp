@@ -2,6 +2,7 @@
 
 #include "fdisk/buffer.h"
 #include "resizer/ext/backup/backup.h"
+#include "resizer/ext/check/folder_block.h"
 #include "resizer/ext/checksums.h"
 #include "resizer/ext/directory_entry.h"
 #include "resizer/ext/extent_node.h"
@@ -135,34 +136,41 @@ std::optional<std::uint64_t> ExtProcessor::ReadBirth() const {
   return isKnown ? std::optional<std::uint64_t>(birth) : std::nullopt;
 }
 
+/// Of its data. Nothing for an empty one.
+std::optional<std::uint64_t> ExtProcessor::FindFirstBlock(const Inode& inode) const {
+  const std::uint64_t blockSize = std::uint64_t{sectorsPerBlock_} * sectorSize_;
+  const auto exists = [&](std::uint64_t block) { return block != 0 && block < blockCount_; };
+  std::uint64_t block = inode.blocks[0].value();
+  if (inode.flags.value() & Inode::hasExtents) {
+    // The first entry of each level leads to the first block.
+    auto node = *Common::ByteView(inode.map()).at<NodeStart>(0);
+    for (int level = 0; node.isIndex(); ++level) {
+      block = node.first.child();
+      if (level == ExtentHeader::deepest || !exists(block)) return std::nullopt;
+      node = readStructure<NodeStart>(block * blockSize);
+    }
+    if (node.header.magic.value() != ExtentHeader::validMagic) return std::nullopt;
+    block = node.first.run().physical;
+  }
+  return exists(block) ? std::optional(block) : std::nullopt;
+}
+
 bool ExtProcessor::HasRootFolder() const {
   const auto super = readStructure<Superblock>(Superblock::place);
   const std::uint64_t blockSize = 1024u << super.blockSizeShift.value();
   const auto descriptor = readStructure<GroupDescriptor>((Superblock::place / blockSize + 1) * blockSize);
   const std::uint64_t inodes = super.join(descriptor.inodeTableLow, descriptor.inodeTableHigh);
   const std::uint64_t inodeSize = super.bytesPerInode();
-  const auto exists = [&](std::uint64_t block) { return block != 0 && block < blockCount_; };
-  if (!exists(inodes)) return false;
+  if (inodes == 0 || inodes >= blockCount_) return false;
 
   const auto root = readStructure<Inode>(inodes * blockSize + (Inode::rootFolder - 1) * inodeSize);
   if (root.type() != Inode::folder) return false;
   if (root.flags.value() & Inode::holdsItsContent) return true;
-  std::uint64_t block = root.blocks[0].value();
-  if (root.flags.value() & Inode::hasExtents) {
-    // The first entry of each level leads to the folder's first block.
-    auto node = *Common::ByteView(root.map()).at<NodeStart>(0);
-    for (int level = 0; node.isIndex(); ++level) {
-      block = node.first.child();
-      if (level == ExtentHeader::deepest || !exists(block)) return false;
-      node = readStructure<NodeStart>(block * blockSize);
-    }
-    if (node.header.magic.value() != ExtentHeader::validMagic) return false;
-    block = node.first.run().physical;
-  }
-  if (!exists(block)) return false;
-  const auto itself = readStructure<DirectoryEntry>(block * blockSize);
+  const std::optional<std::uint64_t> block = FindFirstBlock(root);
+  if (!block) return false;
+  const auto itself = readStructure<DirectoryEntry>(*block * blockSize);
   return itself.inode.value() == Inode::rootFolder && itself.nameLength == 1 &&
-         readStructure<char>(block * blockSize + sizeof itself) == '.';
+         readStructure<char>(*block * blockSize + sizeof itself) == '.';
 }
 
 bool ExtProcessor::HasSpareSuperblocks() const {
@@ -183,22 +191,37 @@ bool ExtProcessor::HasSpareSuperblocks() const {
   return true;
 }
 
-bool ExtProcessor::IsAllInUse(std::uint64_t sector, std::uint64_t count) const {
-  const Layout layout(readStructure<Superblock>(Superblock::place));
-  const GroupTable groups(layout, reader_);
-  std::uint64_t block = sector / sectorsPerBlock_;
-  const std::uint64_t end = (sector + count + sectorsPerBlock_ - 1) / sectorsPerBlock_;
-  if (block < layout.firstDataBlock || end > layout.blockCount) return false;
-  Fdisk::AlignedBuffer used(layout.blockSize);
-  while (block < end) {
-    const std::uint32_t group = layout.groupOf(block);
-    const std::uint64_t start = layout.groupStart(group), next = std::min(start + layout.groupLength(group), end);
-    if (groups.IsBlockBitmapUninit(group)) return false;
-    ReadBlocks(groups.GetBlockBitmapBlock(group), 1, used.data());
-    if (CountSetBits(used.bytes(), block - start, next - start) != next - block) return false;
-    block = next;
-  }
-  return true;
+bool ExtProcessor::HasFileAt(std::uint64_t sector, std::uint64_t count) const {
+  const auto super = readStructure<Superblock>(Superblock::place);
+  const Layout layout(super);
+  const auto readInode = [&](std::uint32_t index) {
+    const std::uint32_t group = index / layout.inodesPerGroup, place = index % layout.inodesPerGroup;
+    const auto descriptor = readStructure<GroupDescriptor>(layout.descriptorBlock(group) * layout.blockSize +
+                                                           group % layout.descriptorsPerBlock * layout.descriptorSize);
+    const std::uint64_t table = super.join(descriptor.inodeTableLow, descriptor.inodeTableHigh);
+    if (table >= blockCount_) throw CorruptGroupDescriptor();
+    return readStructure<Inode>(table * layout.blockSize + std::uint64_t{place} * layout.inodeSize);
+  };
+  unsigned inodesLeft = 2000;  // a hostile volume could have millions there
+  const std::function<bool(std::uint32_t, int)> leadsToIt = [&](std::uint32_t index, int levelsBelow) {
+    if (index >= layout.inodeCount || inodesLeft == 0) return false;
+    --inodesLeft;
+    const Inode inode = readInode(index);
+    const bool isFolder = inode.type() == Inode::folder;
+    if (!isFolder && (inode.type() != Inode::regularFile || inode.size() / sectorSize_ < count)) return false;
+    if (inode.has(Inode::holdsItsContent)) return false;
+    const std::optional<std::uint64_t> first = FindFirstBlock(inode);
+    if (!first || !isFolder) return first && *first * sectorsPerBlock_ == sector;
+    if (levelsBelow == 0) return false;
+    Fdisk::AlignedBuffer block(layout.blockSize);
+    ReadBlocks(*first, 1, block.data());
+    bool found = false;
+    forEachEntry(block.bytes(), layout.inodeCount, index, true, [&](const FolderEntry& entry) {
+      found = found || (entry.ordinal > 1 && leadsToIt(entry.index(), levelsBelow - 1));
+    });
+    return found;
+  };
+  return leadsToIt(Inode::rootFolder - 1, 2);
 }
 
 void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {

@@ -36,7 +36,7 @@ class ExtProcessor : public FSProcessor {
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   bool HasRootFolder() const override;
   bool HasSpareSuperblocks() const override;
-  bool IsAllInUse(std::uint64_t sector, std::uint64_t count) const override;
+  bool HasFileAt(std::uint64_t sector, std::uint64_t count) const override;
   std::optional<std::uint64_t> ReadBirth() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
@@ -129,6 +129,7 @@ class ExtProcessor : public FSProcessor {
   explicit ExtProcessor(std::uint32_t type);
 
  private:
+  std::optional<std::uint64_t> FindFirstBlock(const Ext::Inode& inode) const;
   void takeCensusFromSuperblock();
   void takeKnownCounts(const GenericPartitionInfo& known);
   std::uint64_t CountDataBlocks() const;

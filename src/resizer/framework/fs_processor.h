@@ -72,8 +72,9 @@ class FSProcessor {
   virtual bool HasRootFolder() const { return true; }
   /// False when something lies over one of its spare superblocks. A volume in use never loses them.
   virtual bool HasSpareSuperblocks() const { return true; }
-  /// Whether files, or the file system's own structures, take all of these sectors. False for a type that can't say.
-  virtual bool IsAllInUse(std::uint64_t /*sector*/, std::uint64_t /*count*/) const { return false; }
+  /// Whether a file that is as long begins at that sector, in the root folder or in one of its folders. False for a
+  /// type that can't say.
+  virtual bool HasFileAt(std::uint64_t /*sector*/, std::uint64_t /*count*/) const { return false; }
   /// Of some of the first files. Nothing for a type whose ids are never given twice.
   virtual std::optional<FileBirths> ReadFileBirths() const { return std::nullopt; }
   /// When the volume was made, in seconds since 1970. Nothing for a type that doesn't tell.

@@ -86,13 +86,13 @@ Step fileIn(std::uint64_t firstMiB) {
                place + "; rm $disk.v $disk.f");
 }
 
-/// Takes a part of the ext4 that begins at that sector for a file.
+/// A file of the ext4 that begins at that sector.
 Step fileAt(std::uint64_t firstMiB, std::uint64_t countMiB, std::uint64_t volumeStart) {
   constexpr std::uint64_t perBlock = 8;
-  const std::uint64_t first = (firstMiB * MiB - volumeStart) / perBlock;
-  const std::uint64_t end = ((firstMiB + countMiB) * MiB - volumeStart + perBlock - 1) / perBlock;
-  return shell("debugfs -w -R 'setb " + std::to_string(first) + " " + std::to_string(end - first) +
-               "' \"$disk?offset=" + std::to_string(volumeStart * 512) + "\"");
+  const std::string first = std::to_string((firstMiB * MiB - volumeStart) / perBlock);
+  return shell("printf 'write /dev/null swap\\nsif swap flags 0\\nsif swap block[0] " + first + "\\nsif swap size " +
+               std::to_string(countMiB << 20) +
+               "\\n' | debugfs -w -f - \"$disk?offset=" + std::to_string(volumeStart * 512) + "\"");
 }
 
 // Disks that are one volume.
