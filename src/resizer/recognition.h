@@ -28,7 +28,8 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition);
 /// Whether something lies over a part of one that still has its folders.
 bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition);
 
-/// Whether the file system that the record names has a file of that length, or longer, at that sector from its start.
+/// Whether the file system that the record names has a file of that length, or up to a large page longer, that begins
+/// at that sector, counted from its start.
 bool HasFileAt(const GenericPartitionInfo& partition, std::uint64_t sector, std::uint64_t count);
 
 /// Of the file system that the record names. Nothing when they can't be read, either.

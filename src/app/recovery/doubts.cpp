@@ -416,10 +416,9 @@ class Weighing {
   /// another beside it, or be in an old table, or an encrypted volume would have taken a part of the root volume's
   /// place, too.
   bool isSwapFileIn(const FoundPartition& host, const FoundPartition& find) const {
-    return find.details->fileSystem == resizer::FSType::linuxSwap && find.volumeEnd() <= host.volumeEnd() &&
-           host.isCertain() && oldLengthAt(find.start) == 0 && !hasNeighbourInFront(find) &&
-           !hasNeighbourBehind(find) && !endlessVolumeBefore(host.volumeEnd(), regionAt(host.start)) &&
-           hasFileAt(host, find);
+    return find.details->fileSystem == resizer::FSType::linuxSwap && host.isCertain() && oldLengthAt(find.start) == 0 &&
+           !hasNeighbourInFront(find) && !hasNeighbourBehind(find) &&
+           !endlessVolumeBefore(host.volumeEnd(), regionAt(host.start)) && hasFileAt(host, find);
   }
 
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
@@ -788,7 +787,8 @@ class Weighing {
     if (const Note* volume = overwritten ? overwritten : goneRaidUnder(find))
       return set(Doubt::inForeignVolume, Common::fromUtf8(volume->kind));
     if (const FoundPartition* host = doubtfulHostOf(find)) {
-      noteReach(host->start, host->volumeEnd());
+      // A swap file in pieces only seems to reach out of its volume.
+      if (!isSwapFileIn(*host, find)) noteReach(host->start, host->volumeEnd());
       return set(Doubt::inOtherFind, host->details->label);
     }
     if (isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);

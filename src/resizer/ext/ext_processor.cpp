@@ -208,7 +208,9 @@ bool ExtProcessor::HasFileAt(std::uint64_t sector, std::uint64_t count) const {
     --inodesLeft;
     const Inode inode = readInode(index);
     const bool isFolder = inode.type() == Inode::folder;
-    if (!isFolder && (inode.type() != Inode::regularFile || inode.size() / sectorSize_ < count)) return false;
+    const std::uint64_t length = count * sectorSize_;
+    const bool isAsLong = inode.size() >= length && inode.size() - length < 64 << 10;
+    if (!isFolder && (inode.type() != Inode::regularFile || !isAsLong)) return false;
     if (inode.has(Inode::holdsItsContent)) return false;
     const std::optional<std::uint64_t> first = FindFirstBlock(inode);
     if (!first || !isFolder) return first && *first * sectorsPerBlock_ == sector;

@@ -72,8 +72,8 @@ class FSProcessor {
   virtual bool HasRootFolder() const { return true; }
   /// False when something lies over one of its spare superblocks. A volume in use never loses them.
   virtual bool HasSpareSuperblocks() const { return true; }
-  /// Whether a file that is as long begins at that sector, in the root folder or in one of its folders. False for a
-  /// type that can't say.
+  /// Whether a file that is as long, or up to a large page longer, begins at that sector, in the root folder or in one
+  /// of its folders. False for a type that can't say.
   virtual bool HasFileAt(std::uint64_t /*sector*/, std::uint64_t /*count*/) const { return false; }
   /// Of some of the first files. Nothing for a type whose ids are never given twice.
   virtual std::optional<FileBirths> ReadFileBirths() const { return std::nullopt; }
