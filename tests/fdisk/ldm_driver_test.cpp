@@ -495,10 +495,14 @@ TEST(LdmDriver, WhatADynamicDiskAndARaidWasLastItIs) {
     std::uint32_t creation, lastUse;  // of the RAID
     Use now;
     bool hasDatabase = true;
-  } cases[] = {{inYear(2008), inYear(2010), dynamicDisk}, {inYear(2016), inYear(2020), raid},
+  } cases[] = {{inYear(2008), inYear(2010), dynamicDisk},
+               {inYear(2016), inYear(2020), raid},
                {inYear(2008), inYear(2020), either},  // the disk may have joined it in between
-               {inYear(2008), inYear(2020), raid, false}, {inYear(2013), inYear(2013), either},
-               {inYear(2016), inYear(2010), either},      {0, 60, either}};
+               {inYear(2008), inYear(2020), raid, false},
+               {inYear(2013), inYear(2013), either},
+               {inYear(2016), inYear(2010), either},
+               {0, 60, either},
+               {inYear(2008), inYear(2012) - 3600, dynamicDisk}};
   for (const std::string table : {"label: dos", "label: gpt"}) {
     for (const auto& [creation, lastUse, now, hasDatabase] : cases) {
       SCOPED_TRACE(table + " " + std::to_string(creation) + " " + std::to_string(lastUse));

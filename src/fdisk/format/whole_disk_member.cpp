@@ -64,7 +64,7 @@ struct Lifetime {
   bool endedBefore(const Lifetime& next) const {
     constexpr std::uint64_t day = 24 * 60 * 60, year2000 = 946'684'800;
     const std::uint64_t now = std::time(nullptr);
-    return end > year2000 && start <= end && end + day < next.start && next.start <= next.end && next.start < now + day;
+    return end > year2000 && start <= end && end < next.start && end + day < next.end && next.end < now + day;
   }
 };
 
