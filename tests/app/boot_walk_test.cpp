@@ -109,4 +109,22 @@ TEST_F(LinuxRecovery, TellsWhatIsLeftToDoThoughTheSystemStarts) {
   seeEnd();
 }
 
+/// As Windows leaves a disk that it has initialised.
+const char* const onlyReserved =
+    "label: gpt\nfirst-lba: 34\nstart=34,size=32734,type=E3C9E316-0B5C-4DB8-817D-F92DF00215AE";
+
+TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOff) {
+  LinuxDisk disk("label: gpt\n,20M,U\n,8M,L\n");
+  disk.fillFat(1, {{"EFI/debian/grubx64.efi", ""}});
+  disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
+  disk.wipeTables();
+  disk.sfdisk(onlyReserved);
+  proceed(disk, "2");
+  see("Some of your partitions are back, but not all.");
+  EXPECT_TRUE(sees("nothing was saved there, delete"));
+  EXPECT_FALSE(sees("left as it is"));
+  press("OK");
+  seeEnd();
+}
+
 }  // namespace

@@ -132,6 +132,21 @@ TEST(Outcome, SpeaksOfLostPartitionsOnlyWhereSomeAre) {
   EXPECT_NE(part.find("Not restored"), std::string::npos) << part;
 }
 
+TEST(Outcome, MissesNothingThatIsOlderThanWhatIsBack) {
+  for (const auto& [start, missing] : {std::pair(3000u, 0u), {5000u, 1u}}) {
+    FoundPartition covered, back;
+    covered.details = back.details = std::make_shared<FXQPartitionItem>();
+    covered.isHidden = true;
+    covered.start = 2048;
+    back.start = start;
+    covered.volumeLength = back.volumeLength = 2000;
+    back.state = FoundPartition::queued;
+    SearchNews news;
+    news.finds = {covered, back};
+    EXPECT_EQ(news.takeBlockedFinds().size(), missing);
+  }
+}
+
 /// It answers after ten minutes. A walk that had to wait for it would run out of patience.
 class SlowDisk : public InTrouble {};
 

@@ -31,6 +31,12 @@ struct FoundPartition {
   std::uint64_t volumeEnd() const { return start + volumeLength; }
   bool isSameVolume(const FoundPartition& other) const { return details->isSameVolume(*other.details); }
 
+  /// Whether the other one, if it comes back, tells that this is an older state of the disk.
+  bool isOutdatedBy(const FoundPartition& other) const {
+    const bool sharePlace = disk == other.disk && start < other.volumeEnd() && other.start < volumeEnd();
+    return sharePlace || isSameVolume(other);
+  }
+
   /// Whether it begins where another one ends, give or take what aligning takes.
   bool follows(std::uint64_t end) const { return start >= end && (start - end) * details->sectorSize <= 1 << 20; }
 

@@ -18,6 +18,7 @@ struct CommitResult {
   bool disksChanged = false;                          // since they were read; nothing was written
   std::vector<FoundPartition> restored, notRestored;  // with their new names
   std::vector<FoundPartition> unknown;                // their disk can't be read any more
+  std::vector<FoundPartition> blocked;                // weren't queued: the user has to delete something first
 };
 
 /// On the engine's thread. The commit asks and reports.

@@ -8,7 +8,7 @@
 using Box = FXQMessageBox;
 
 void showLastWindow(FXWindow* owner, const CommitResult& result, const Common::WString& message) {
-  if (result.isWhole() && result.boot.troubles.empty()) {
+  if (result.isWhole() && result.blocked.empty() && result.boot.troubles.empty()) {
     FXQFinishDialog(owner, catalogueTexts[Text::wizardTitle], message).execute();
   } else {
     const auto failure = result.cancelled ? Box::kindInformation : Box::kindError;

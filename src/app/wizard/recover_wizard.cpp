@@ -163,7 +163,7 @@ int recover_wizard::leaveResultPage() {
   if (plan_.operations.empty()) return chooseAgain();
   pages_->setUntouched(true);
   pages_->setNotes(summaryPage, paragraphs({describeRisks(plan_, news().finds), describePlan(plan_),
-                                            describeRenamings(plan->second), omissions()}));
+                                            describeRenamings(plan->second), omissions(news())}));
   return summaryPage;
 }
 
@@ -186,7 +186,9 @@ int recover_wizard::leaveSummary() {
   });
   if (result.disksChanged) return chooseAgain();
   committed_ = true;
-  showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions()}));
+  SearchNews others = news();
+  if (result.isWhole()) result.blocked = others.takeBlockedFinds();
+  showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions(others)}));
   return END;
 }
 
@@ -225,7 +227,7 @@ void recover_wizard::onPageEntered(int id) {
       pages_->setOnlyLeftOut(!news().finds.empty() || !news().foreignVolumes.empty());
       pages_->setNotes(
           static_cast<Page>(id),
-          paragraphs({omissions(), news().hasUncertainFinds() ? catalogueTexts[Text::tickWhatYouMiss] : WString(),
+          paragraphs({omissions(news()), news().hasUncertainFinds() ? catalogueTexts[Text::tickWhatYouMiss] : WString(),
                       catalogueTexts[Text::newPartitionAdvice]}));
       // The others say what else can be tried.
       if (id == nothingToSearchPage || (id == completeNothingPage && !news().hasUncertainFinds())) {
@@ -364,9 +366,9 @@ int recover_wizard::chooseAgain() {
 
 // The end
 
-WString recover_wizard::omissions() const {
+WString recover_wizard::omissions(const SearchNews& seen) const {
   const bool hasBoth = !leftOutDisks_.empty() && !lockedDisks_.empty();
-  return describeOmissions(news(), leftOutDisks_ + (hasBoth ? u"\n" : u"") + lockedDisks_);
+  return describeOmissions(seen, leftOutDisks_ + (hasBoth ? u"\n" : u"") + lockedDisks_);
 }
 
 void recover_wizard::showResultPage() {
@@ -381,5 +383,5 @@ void recover_wizard::showResultPage() {
     return allStay ? WString(catalogueTexts[Text::welcomePromise]) : describeRenamings(renamings);
   };
   const auto others = disks ? readDisks(*app_, describeOthers) : std::nullopt;
-  pages_->setNotes(resultPage, paragraphs({omissions(), others.value_or(WString()), unexplained}));
+  pages_->setNotes(resultPage, paragraphs({omissions(news()), others.value_or(WString()), unexplained}));
 }

@@ -42,7 +42,7 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
   bool discardSearch();
   void showNews();
   void showFinds();
-  Common::WString omissions() const;
+  Common::WString omissions(const SearchNews& seen) const;
 
   // The choice
   /// An automatic search that ends with uncertain finds gets check boxes, with the certain ones ticked.

@@ -198,6 +198,12 @@ WString describeFate(const CommitResult& result) {
     if (result.notRestored.empty()) return fillText(Text::partitionsAreBackBut, reason, restored);
     return fillText(Text::notEverythingRestored, reason, restored, others);
   }
+  if (!result.blocked.empty()) {
+    Lines blocked;
+    for (const FoundPartition& find : result.blocked) blocked.push_back(withReason(find));
+    return paragraphs({fillText(Text::somePartitionsAreBack, restored, join(blocked), result.restartRequired),
+                       describeBootTroubles(result.boot, false)});
+  }
   if (!result.boot.troubles.empty()) return paragraphs({describeBootTroubles(result.boot, true), restored});
   return fillText(result.restartRequired ? Text::partitionsAreBackAfterRestart : Text::partitionsAreBack, restored);
 }

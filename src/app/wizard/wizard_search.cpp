@@ -26,6 +26,18 @@ bool SearchNews::hasUncertainFinds() const {
   });
 }
 
+std::vector<FoundPartition> SearchNews::takeBlockedFinds() {
+  std::vector<FoundPartition> blocked, others;
+  for (const FoundPartition& find : finds) {
+    const bool isOutdated = std::ranges::any_of(finds, [&](const FoundPartition& other) {
+      return other.state == FoundPartition::queued && find.isOutdatedBy(other);
+    });
+    (find.isHidden && !isOutdated ? blocked : others).push_back(find);
+  }
+  finds = std::move(others);
+  return blocked;
+}
+
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
   return {new WizardSearch(app, std::move(tell)),
           [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};

@@ -21,6 +21,8 @@ struct SearchNews {
   bool hasUncertainFinds() const;
   /// Others are only shown: they lie under a partition.
   bool hasRestorableFinds() const { return hasCertainFinds() || hasUncertainFinds(); }
+  /// Takes out those that nothing but a reserved partition keeps off. The user can delete that.
+  std::vector<FoundPartition> takeBlockedFinds();
 
   std::uint64_t serial = 0;  // later news have higher ones
   undelete_class::Method method = undelete_class::quick;
