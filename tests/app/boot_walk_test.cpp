@@ -127,4 +127,15 @@ TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOff) {
   seeEnd();
 }
 
+TEST_F(LinuxRecovery, DoesntSearchOnForWhatAReservedPartitionKeepsOff) {
+  LinuxDisk disk("label: gpt\n,40M,L\n");
+  disk.fillExt(1, "/", rootFiles(""));
+  disk.wipeTables();
+  disk.sfdisk(onlyReserved);
+  start("SALVADEX_DISKS=" + disk.path());
+  pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished",
+        "The quick search found nothing to restore"});
+  see("Nothing was restored.");
+}
+
 }  // namespace

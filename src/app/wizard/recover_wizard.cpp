@@ -150,7 +150,10 @@ int recover_wizard::leaveSearchPage() {
   const bool isManual = pages_->searchChoice == RecoveryPages::manual;
   if (isManual || news().progress == SearchNews::stopped) return manualNothingPage;
   if (news().method == undelete_class::complete) return completeNothingPage;
-  pages_->method = undelete_class::complete;
+  // No search finds more of what a reserved partition keeps off.
+  SearchNews others = news();
+  const bool isOnlyBlocked = !others.takeBlockedFinds().empty() && others.finds.empty();
+  pages_->method = isOnlyBlocked ? undelete_class::quick : undelete_class::complete;
   return searchAgainPage;
 }
 
