@@ -122,7 +122,8 @@ TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOff) {
   proceed(disk, "2");
   see("Some of your partitions are back, but not all.");
   EXPECT_TRUE(sees("nothing was saved there, delete"));
-  EXPECT_FALSE(sees("left as it is"));
+  EXPECT_TRUE(sees("Debian may not start: Its EFI partition isn't restored"));
+  EXPECT_FALSE(sees("left as it is") || sees("installation medium"));
   press("OK");
   seeEnd();
 }

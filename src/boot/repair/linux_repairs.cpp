@@ -14,6 +14,7 @@
 #include "boot/linux/retarget_computer.h"
 #include "boot/linux_files/hibernation.h"
 #include "boot/linux_mapping/retarget_errors.h"
+#include "boot/repair/covered_esp.h"
 #include "boot/repair/repairs.h"
 #include "boot/starting/boot_code.h"
 #include "boot/views/finders.h"
@@ -118,6 +119,11 @@ bool isInMenuOfOtherDisk(const RepairRun& run, const PartitionPtr& partition) {
   });
 }
 
+Error explainMissingLoader(const DiskPtr& disk) {
+  if (!hasCoveredEsp(disk)) return grubError(Text::loaderWasErased);
+  return Common::ErrorRecord::createWide(BootError::advice, catalogueTexts[Text::efiPartitionIsCovered]);
+}
+
 }  // namespace
 
 bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors) {
@@ -161,7 +167,7 @@ void reportErasedLinuxLoaders(RepairRun& run) {
   for (const PartitionPtr& partition : partitionsOf(*run.computer)) {
     if (!run.isRecreated(partition) || !holdsOwnGrubMenu(partition)) continue;
     if (!holdsLinuxLoader(partition->getDisk()) && !isInMenuOfOtherDisk(run, partition))
-      run.reportTrouble(nameOfLinuxOn(partition), grubError(Text::loaderWasErased));
+      run.reportTrouble(nameOfLinuxOn(partition), explainMissingLoader(partition->getDisk()));
   }
 }
 

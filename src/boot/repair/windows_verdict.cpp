@@ -5,6 +5,7 @@
 #include "boot/detection/windows_files.h"
 #include "boot/files/texts.h"
 #include "boot/grub/boot_sector.h"
+#include "boot/repair/covered_esp.h"
 #include "boot/repair/repairs.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
@@ -94,7 +95,8 @@ void reportWindowsThatCantStart(RepairRun& run) {
     const bool isNews = obstacle.code() == BootError::loaderDamaged || !run.hasTrouble(windows.name);
     if (obstacle.failed() && isNews) troubles.emplace_back(windows.name, obstacle);
     if (windows.isWithoutLoader && run.isRecreated(windows.partition))
-      run.note(windows.name, catalogueTexts[Text::windowsHasNoLoader]);
+      run.note(windows.name, catalogueTexts[hasCoveredEsp(windows.partition->getDisk()) ? Text::efiPartitionIsCovered
+                                                                                        : Text::windowsHasNoLoader]);
   }
   // Only now: two systems may have the same name.
   for (const auto& [name, obstacle] : troubles) run.reportTrouble(name, obstacle);

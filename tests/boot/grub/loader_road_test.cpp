@@ -157,6 +157,22 @@ TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
   }
 }
 
+TEST(LoaderRoad, ALoaderThatAReservedPartitionKeepsOffIsNotTakenForErased) {
+  LinuxDisk disk("label: gpt\n,20M,U\n,8M,L\n,8M,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n");
+  disk.fillFat(1, {{"EFI/debian/grubx64.efi", ""}});
+  disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
+  disk.fillNtfs(3, windowsFiles(disk.was(3)));
+  disk.wipeTables();
+  disk.sfdisk("label: gpt\nfirst-lba: 34\nstart=34,size=32734,type=E3C9E316-0B5C-4DB8-817D-F92DF00215AE");
+
+  const RecoveryOutcome outcome = recover({&disk}, {.leftOut = {disk.was(1).start}});
+  const std::string reason =
+      "Its EFI partition isn't restored, because a reserved partition lies over it. Delete the "
+      "reserved one, then search again.";
+  EXPECT_THAT(RecoveryOutcome::lines(outcome.troubles), ElementsAre("Debian: " + reason));
+  EXPECT_THAT(RecoveryOutcome::lines(outcome.notes), ElementsAre("Windows: " + reason));
+}
+
 TEST(LoaderRoad, NoLoaderIsMissedByABackupOrBesideAnotherLoader) {
   const std::string own = "11111111-2222-3333-4444-555555555555", other = "99999999-2222-3333-4444-555555555555";
   const std::tuple<std::string, std::string_view, std::size_t> cases[] = {
