@@ -78,7 +78,8 @@ std::vector<PitId> pitsOf(const std::set<std::uint32_t>& disks) {
 
 class lu_api_boot_restore_impl final : public lu_api_boot_restore {
  public:
-  explicit lu_api_boot_restore_impl(const Survey& survey) : survey_(survey) {}
+  lu_api_boot_restore_impl(const Survey& survey, const std::vector<LeftOutVolume>& leftOut)
+      : survey_(survey), leftOut_(leftOut) {}
 
   void begin() override {
     workspace_->saveSelection();
@@ -95,7 +96,7 @@ class lu_api_boot_restore_impl final : public lu_api_boot_restore {
   }
 
   void end(bool isComplete) override {
-    report = restorer_->restore(workspace_, targets_, pairs_, {isComplete, survey_});
+    report = restorer_->restore(workspace_, targets_, pairs_, {isComplete, survey_, leftOut_});
   }
 
   BootReport report;
@@ -104,14 +105,15 @@ class lu_api_boot_restore_impl final : public lu_api_boot_restore {
   const std::shared_ptr<boot_restore> restorer_ = createBootRestore();
   const WorkspacePtr workspace_ = makeEngineWorkspace();
   const Survey survey_;
+  const std::vector<LeftOutVolume> leftOut_;
   std::vector<ComputerId> targets_;
   std::vector<PartitionPair> pairs_;
 };
 
 }  // namespace
 
-kel::BootReport lu_api_bootRestore(const kel::Survey& survey) {
-  lu_api_boot_restore_impl frontEnd(survey);
+kel::BootReport lu_api_bootRestore(const kel::Survey& survey, const std::vector<kel::LeftOutVolume>& leftOut) {
+  lu_api_boot_restore_impl frontEnd(survey, leftOut);
   lu_api_commit(&frontEnd);
   return frontEnd.report;
 }

@@ -139,4 +139,18 @@ TEST_F(LinuxRecovery, DoesntSearchOnForWhatAReservedPartitionKeepsOff) {
   see("Nothing was restored.");
 }
 
+TEST_F(LinuxRecovery, WarnsOfAFolderWhosePartitionIsNotBack) {
+  LinuxDisk disk("label: gpt\n,8M,L\n,16M,L\n");
+  disk.fillExt(2, "/home");
+  disk.fillExt(1, "/", rootFiles("UUID=" + disk.uuid(2) + " /home ext4 defaults 0 2\n"));
+  // Somebody has made another one in its room.
+  disk.deletePartitions("");
+  outputOf("echo 'start=" + std::to_string(disk.was(2).start + 16384) + ",size=4M' | sfdisk -q --append " +
+           disk.path());
+  proceed(disk, "2");
+  see("Debian may not start: Its /etc/fstab requires the partition for /home, and that one isn't restored.");
+  press("OK");
+  seeEnd();
+}
+
 }  // namespace

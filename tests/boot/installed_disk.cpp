@@ -135,7 +135,7 @@ RecoveryOutcome recover(const std::vector<InstalledDisk*>& disks, const Recovery
   const auto begin = std::chrono::steady_clock::now();
   const kel::Survey survey = kel::surveyQueuedPartitions();
   lu_api_set(EngineCommand::prepareCommit, 1);
-  static_cast<kel::BootReport&>(outcome) = lu_api_bootRestore(survey);
+  static_cast<kel::BootReport&>(outcome) = lu_api_bootRestore(survey, options.leftOutVolumes);
   outcome.error = lastError();
   outcome.bootSeconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
   return outcome;

@@ -44,8 +44,9 @@ class InstalledDisk : public DiskImage {
 };
 
 struct RecoveryOptions {
-  std::set<std::uint64_t> leftOut;  // first sectors of finds that aren't chosen
-  bool areInDoubt = false;          // all that are chosen may be parts of other volumes
+  std::set<std::uint64_t> leftOut;                      // first sectors of finds that aren't chosen
+  std::vector<kel::LeftOutVolume> leftOutVolumes = {};  // their names
+  bool areInDoubt = false;                              // all that are chosen may be parts of other volumes
   std::string faults;
   std::string device;  // holds a copy of the one disk, and is recovered in its place
   bool onlySurvey = false;

@@ -18,7 +18,7 @@ static void refuse(LuProcessor::CommitImpl& commit) {
       Common::ErrorRecord::createWide(resizer::ErrorCode::canceled, catalogueTexts[Text::operationCanceled]));
 }
 
-kel::BootReport carryOutPending(LuProcessor::CommitImpl& commit) {
+kel::BootReport carryOutPending(LuProcessor::CommitImpl& commit, const std::vector<kel::LeftOutVolume>& leftOut) {
   lu_api_set(Do::keepVolumesLocked, 0);
   const kel::Survey survey = kel::surveyQueuedPartitions();
   lu_api_set(Do::prepareCommit, 1);
@@ -29,7 +29,7 @@ kel::BootReport carryOutPending(LuProcessor::CommitImpl& commit) {
   const bool isCancelledInSurvey = commit.isCancelled();
   if (!commit.commit()) return {};
   if (isCancelledInSurvey) commit.cancel();
-  kel::BootReport report = lu_api_bootRestore(survey);
+  kel::BootReport report = lu_api_bootRestore(survey, leftOut);
   commit.keepEngineError();
   return report;
 }

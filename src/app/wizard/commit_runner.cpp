@@ -1,17 +1,48 @@
 #include "app/wizard/commit_runner.h"
 
+#include <algorithm>
+
 #include "app/application/carry_out.h"
 #include "app/recovery/search_region.h"
+#include "boot/detection/partition_helper.h"
 #include "engine/lu_api.h"
+#include "engine/model/lost_volumes.h"
+#include "engine/model/model.h"
+#include "engine/model/stddisk.h"
 #include "operations/operation_text_list.h"
+#include "resizer/fs_type.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
 
+/// A volume of an LVM or a RAID may still be there: on the other disk of a mirror, or once its host is back.
+static bool mayLieInOther(const FoundPartition& find) {
+  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
+  return !disk || std::ranges::any_of(disk->lostVolumes, [&](const LostVolume& other) {
+    return other.holds(find.start) && (other.isForeign() || other.first < find.start);
+  });
+}
+
+/// The finds that surely were partitions, and that stay lost.
+static std::vector<kel::LeftOutVolume> volumesLeftOut(const std::vector<FoundPartition>& finds) {
+  using enum FoundPartition::Doubt;
+  std::vector<kel::LeftOutVolume> volumes;
+  for (const FoundPartition& find : finds) {
+    const bool wasPartition = find.isCertain() || find.doubt == lostFolders || find.doubt == overlapsPartition;
+    if (find.state == FoundPartition::queued || !wasPartition || mayLieInOther(find)) continue;
+    const FXQPartitionItem& details = *find.details;
+    const std::string serial(details.serialNumber.begin(),
+                             details.serialNumber.begin() + resizer::SerialNumberLength(details.fileSystem));
+    volumes.push_back({kel::formatUuid(serial, details.fileSystem), Common::toUtf8(details.label)});
+  }
+  return volumes;
+}
+
 CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitImpl& commit) {
+  const std::vector<kel::LeftOutVolume> leftOut = volumesLeftOut(finds);
   std::erase_if(finds, [](const FoundPartition& find) { return find.state != FoundPartition::queued; });
   CommitResult result;
-  result.boot = carryOutPending(commit);
+  result.boot = carryOutPending(commit, leftOut);
   result.error = commit.getError();
   result.cancelled = commit.getResultState() == Processor::commitCancelled;
   result.restartRequired = lu_api_get(Ask::restartRequired) != 0;

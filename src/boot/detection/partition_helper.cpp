@@ -23,6 +23,11 @@ std::string hexOfNumber(std::string_view littleEndian) {
   return hexOf(std::string(littleEndian.rbegin(), littleEndian.rend()));
 }
 
+}  // namespace
+
+std::string formatNtfsSerial(std::string_view serial) { return hexOfNumber(serial); }
+std::string formatFatSerial(std::string_view serial) { return hexOfNumber(serial).insert(serial.size(), 1, '-'); }
+
 std::string formatUuid(std::string_view serial, std::uint32_t type) {
   if (serial.size() == 16) {
     std::string text = lowerCase(hexOf(serial));
@@ -33,11 +38,6 @@ std::string formatUuid(std::string_view serial, std::uint32_t type) {
     return formatFatSerial(serial);
   return type == FSType::ntfs ? formatNtfsSerial(serial) : hexOf(serial);
 }
-
-}  // namespace
-
-std::string formatNtfsSerial(std::string_view serial) { return hexOfNumber(serial); }
-std::string formatFatSerial(std::string_view serial) { return hexOfNumber(serial).insert(serial.size(), 1, '-'); }
 
 ComputerPtr PartitionHelper::getComputer() const {
   const DiskPtr disk = partition_->getDisk();

@@ -38,6 +38,8 @@ class PartitionHelper {
   std::string uuid_, deviceName_, kernelDeviceName_;
 };
 
+/// As blkid prints it. The type is one of resizer::FSType.
+std::string formatUuid(std::string_view serial, std::uint32_t type);
 /// Its four bytes, as "CDAB-3412".
 std::string formatFatSerial(std::string_view serial);
 std::string formatNtfsSerial(std::string_view serial);

@@ -169,6 +169,22 @@ void FileRepair::reportDeadName(const PartitionPtr& partition, const std::string
                      makeError(RetargetError::noPartitionForName, Text::linuxNameLeadsNowhere, {name, '/' + path}));
 }
 
+bool FileRepair::isLeftOut(const std::string& spec) const {
+  const FSSpecHelper helper(spec);
+  if (helper.value.empty() || systems.findByContents(spec, nullptr)) return false;
+  return std::ranges::any_of(run_.context.leftOut, [&](const kel::LeftOutVolume& each) {
+    return helper.isUuid() ? kel::equalsIgnoreCase(each.uuid, helper.uuid())
+                           : helper.isLabel() && each.label == unescapeName(helper.label());
+  });
+}
+
+void FileRepair::reportLeftOut(const PartitionPtr& root, const std::string& folder) const {
+  const Error advice =
+      makeError(kel::BootError::advice, Text::restoreOrTakeOut, {Common::toUtf8(root->getSecondName()), folder});
+  run_.reportTrouble(systemOn(root),
+                     makeError(RetargetError::noPartitionForName, Text::fstabNeedsLeftOut, {folder}).setCause(advice));
+}
+
 void FileRepair::reportUnreadable(const PartitionPtr& partition, const Error& reason) const {
   const bool isOfSystem = !systems.bootingFrom(partition).empty();
   if (isOfSystem && systems.commit().hasChanged(partition)) run_.reportTrouble(systemOn(partition), reason);

@@ -52,6 +52,9 @@ class FileRepair {
   /// A trouble that names a device of a file.
   void reportDanger(const kel::PartitionPtr& partition, TextId text, const std::string& device) const;
   void reportDeadName(const kel::PartitionPtr& partition, const std::string& path, const std::string& name) const;
+  /// Whether it names a volume that is nowhere but among the finds that weren't restored.
+  bool isLeftOut(const std::string& spec) const;
+  void reportLeftOut(const kel::PartitionPtr& root, const std::string& folder) const;
   /// Only of a partition that a Linux starts from and that this commit has changed: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;
 

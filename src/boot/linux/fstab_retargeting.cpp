@@ -1,5 +1,7 @@
 #include "boot/linux/fstab_retargeting.h"
 
+#include <algorithm>
+
 #include "boot/linux_files/fs_spec_helper.h"
 #include "boot/linux_mapping/retarget_errors.h"
 #include "boot/views/trace.h"
@@ -14,7 +16,9 @@ using kel::PartitionPtr;
 
 /// A swap area that is missing only delays it.
 bool stopsTheStart(const FstabEntry& entry) {
-  return entry.vfstype != "swap" && !hasMountOption(entry, "nofail") && !hasMountOption(entry, "noauto");
+  constexpr const char* waiving[] = {"nofail", "noauto", "x-systemd.automount"};
+  return entry.vfstype != "swap" &&
+         std::ranges::none_of(waiving, [&](const char* option) { return hasMountOption(entry, option); });
 }
 
 /// A verdict of the contents alone is overruled by a GUID that another system has told of.
@@ -43,6 +47,8 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
     repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesHeir], {entry.spec, entry.file}));
   } else if (stopsTheStart(entry) && (verdict.wasRemoved || repair.systems.namesRemoved(entry.spec))) {
     repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesRemoved], {entry.spec, entry.file}));
+  } else if (entry.file != "/" && stopsTheStart(entry) && repair.isLeftOut(entry.spec)) {
+    repair.reportLeftOut(root, entry.file);
   } else if (verdict.isDead) {
     const TextId text = entry.passno ? Text::checkedEntryNotFound : Text::noPartitionForName;
     kel::traceFailure(makeError(RetargetError::noPartitionForName, text, {entry.spec}));

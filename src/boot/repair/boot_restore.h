@@ -12,6 +12,7 @@ namespace kel {
 struct CommitFacts {
   bool isComplete = true;  // else nothing is changed, and a repair that is due is a trouble
   Survey survey;           // what systems know of partitions that were lost before the snapshot
+  std::vector<LeftOutVolume> leftOut = {};
 };
 
 class boot_restore {

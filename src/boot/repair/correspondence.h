@@ -21,12 +21,18 @@ struct LoaderActivation {
   std::uint64_t sector = 0;  // of its boot sector
 };
 
+/// A lost file system that was found, and that the commit doesn't bring back. A Linux knows it by these.
+struct LeftOutVolume {
+  std::string uuid, label;
+};
+
 /// The disks on both sides of a commit. Without a workspace, nothing is found in it.
 struct RestoreContext {
   WorkspacePtr snapshotWorkspace;
   WorkspacePtr liveWorkspace;
   std::vector<PartitionPair> partitionPairs;
   std::vector<LoaderActivation> loaderActivations = {};
+  std::vector<LeftOutVolume> leftOut = {};
 };
 
 /// Whether an operation made it from another one.

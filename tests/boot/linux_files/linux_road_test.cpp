@@ -215,6 +215,28 @@ TEST(LinuxRoad, TheUserLearnsWhichNameOfADeletedPartitionIsAnothersNow) {
   EXPECT_EQ(disk.readExt(5, "etc/fstab"), fstabWith("6"));
 }
 
+TEST(LinuxRoad, AFolderWhoseVolumeStaysLostMayKeepTheSystemFromStarting) {
+  RootDisk disk("label: gpt\n,8M\n,4M\n");
+  disk.fillExt(2, "/home");
+  const std::string home = "UUID=" + disk.uuid(2), troubled = "Testix 1: .* requires the partition for /home, .*";
+  const std::pair<std::string, std::string> cases[] = {
+      {home + " /home ext4 defaults 0 2", troubled},
+      {"LABEL=users /home ext4 defaults 0 2", troubled},
+      {home + " /home ext4 defaults,nofail 0 2", ""},
+      {home + " /home ext4 x-systemd.automount 0 2", ""},
+      {"UUID=5a1ade00-0000-4000-8000-00000000000f /home ext4 defaults 0 2", ""},  // perhaps on another disk, or an LVM
+  };
+  for (const auto& [line, trouble] : cases) {
+    SCOPED_TRACE(line);
+    disk.fillRoot(1, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n" + line + '\n'}});
+    disk.wipeTables();
+    const RecoveryOutcome outcome =
+        recover({&disk}, {.leftOut = {disk.was(2).start}, .leftOutVolumes = {{disk.uuid(2), "users"}}});
+    const auto troubles = outcome.lines(outcome.troubles);
+    EXPECT_THAT(troubles.empty() ? "" : troubles.front(), MatchesRegex(trouble));
+  }
+}
+
 TEST(LinuxRoad, ANameThatFstabKnowsComesBackWithItsPartition) {
   SKIP_WITHOUT_LOOP_DEVICES();
   RootDisk disk("label: gpt\nsize=8M,name=system\nsize=4M,name=users\n");
