@@ -1686,7 +1686,11 @@ TEST_F(GroupWithAPast, ReadsAMirrorWithoutTheDiskThatARaidMayHaveTaken) {
   }
   EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
   disks.take(2);
-  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
+  EXPECT_TRUE(isThere(mirror)) << "nothing else has it";
+  disks.putBack(2);
+  disks.image(2).setSector(8, std::as_bytes(std::span(superblock)));
+  EXPECT_TRUE(isThere(mirror)) << "both were in the same RAID";
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
 }
 
 TEST_F(GroupWithAPast, ShowsNoHalfOfAMirrorAsReadableThatWasNeverWritten) {

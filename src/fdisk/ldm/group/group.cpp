@@ -186,7 +186,7 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   const bool mayHaveOld = isRedundant(volume);
   const auto lastStore = [&](const Vblk& piece) { return lastStoreOf(*this, volume, piece); };
   const std::uint64_t lastWrite = mayHaveOld ? lastWriteOf(records, volume, lastStore) : 0;
-  std::set<std::uint64_t> current;
+  std::set<std::uint64_t> current, doubted;
   for (const Vblk* plex : records.childrenOf(volume)) {
     for (const Vblk* piece : records.childrenOf(*plex)) {
       const auto& subdisk = *piece->as<SubdiskFields>();
@@ -196,11 +196,19 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
       const bool wasAway = disk->diskType == LdmDiskType::Stalled &&
                            !disk->past.judgedVolumes.contains(volume.as<VolumeFields>()->GUID) &&
                            (disk->lastStore < lastWrite || mayBeOlder(*this, *disk, volume));
-      // A RAID that may have taken the disk may have written over it, too.
-      const bool isOld = records.waitsForData(*piece) || wasAway || disk->mayBeInRaid;
-      if (!mayHaveOld || !isOld) current.insert(piece->rid);
+      const bool isOld = records.waitsForData(*piece) || wasAway;
+      if (!mayHaveOld || !isOld) (disk->mayBeInRaid ? doubted : current).insert(piece->rid);
     }
   }
+  // A RAID that may have taken a disk may have written over it, too. Where the others do without it, it isn't read.
+  const auto isEnough = [&](const Vblk* plex) {
+    std::set<std::uint64_t> lost;
+    for (const Vblk* piece : records.childrenOf(*plex)) {
+      if (!current.contains(piece->rid)) lost.insert(piece->as<SubdiskFields>()->PlexIdx);
+    }
+    return lost.size() <= (hasParity(volumeTypeOf(volume)) ? 1 : 0);
+  };
+  if (!mayHaveOld || std::ranges::none_of(records.childrenOf(volume), isEnough)) current.merge(doubted);
   return current;
 }
 
