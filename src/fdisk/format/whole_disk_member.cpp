@@ -64,7 +64,8 @@ struct Lifetime {
   bool endedBefore(const Lifetime& next) const {
     constexpr std::uint64_t day = 24 * 60 * 60, year2000 = 946'684'800;
     const std::uint64_t now = std::time(nullptr);
-    return end > year2000 && start <= end && end < next.start && end + day < next.end && next.end < now + day;
+    const std::uint64_t nextUse = next.end < now + day ? next.end : next.start;  // this clock may have fallen back
+    return end > year2000 && start <= end && end < next.start && end + day < nextUse && nextUse < now + day;
   }
 };
 
