@@ -715,6 +715,12 @@ class Weighing {
                find, *other.details, other.volumeLength, [&]() -> const auto& { return other.fileBirths; });
   }
 
+  /// Of a swap area. One in pieces only seems to reach out of its volume.
+  bool isFileOfFind(const FoundPartition& find) const {
+    return find.details->fileSystem == resizer::FSType::linuxSwap &&
+           findAround(find.start, [&](const FoundPartition& host) { return hasFileAt(host, find); });
+  }
+
   /// Whether something else was in its place, too: it may be a file there, or older. Finds that exclude one another are
   /// for the user to judge.
   bool isDisputed(const FoundPartition& find) const {
@@ -724,7 +730,8 @@ class Weighing {
     return isGuest(find) || foreignVolumeOver(find) || std::ranges::any_of(finds_, [&](const FoundPartition* other) {
              const bool overlaps = other->start < find.volumeEnd() && find.start < other->volumeEnd();
              const bool reachesOut = other->start < find.start || other->volumeEnd() > find.volumeEnd();
-             return overlaps && reachesOut && isSound(*other) && !other->isSameVolume(find) && !hasCopy(*other);
+             return overlaps && reachesOut && isSound(*other) && !other->isSameVolume(find) && !hasCopy(*other) &&
+                    !isFileOfFind(*other);
            });
   }
 
