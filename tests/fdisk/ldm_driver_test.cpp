@@ -501,6 +501,7 @@ TEST(LdmDriver, WhatADynamicDiskAndARaidWasLastItIs) {
                {inYear(2008), inYear(2020), raid, false},
                {inYear(2013), inYear(2013), either},
                {inYear(2016), inYear(2010), either},
+               {inYear(2021), inYear(2020), either},
                {0, 60, either},
                {inYear(2008), inYear(2012) - 3600, dynamicDisk}};
   for (const std::string table : {"label: dos", "label: gpt"}) {

@@ -202,11 +202,10 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   }
   // A RAID that may have taken a disk may have written over it, too. Where the others do without it, it isn't read.
   const auto isEnough = [&](const Vblk* plex) {
-    std::set<std::uint64_t> lost;
-    for (const Vblk* piece : records.childrenOf(*plex)) {
-      if (!current.contains(piece->rid)) lost.insert(piece->as<SubdiskFields>()->PlexIdx);
-    }
-    return lost.size() <= (hasParity(volumeTypeOf(volume)) ? 1 : 0);
+    const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid); };
+    std::uint64_t lost = columnCountOf(*plex->as<PlexFields>());  // a damaged database may lack the pieces of one
+    for (const auto& [number, pieces] : columnsOf(records, *plex)) lost -= std::ranges::all_of(pieces, isCurrent);
+    return lost <= (hasParity(volumeTypeOf(volume)) ? 1 : 0);
   };
   if (!mayHaveOld || std::ranges::none_of(records.childrenOf(volume), isEnough)) current.merge(doubted);
   return current;
