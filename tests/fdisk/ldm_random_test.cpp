@@ -263,11 +263,25 @@ TEST(RandomGroupHistory, OfGroupsThatAnotherSystemUsedToo) {
   forEachSeed([](unsigned seed) { live(seed, static_cast<Fate>(seed % 4), 60); });
 }
 
+Step byOther(Step step) {
+  step.isElsewhere = true;
+  return step;
+}
+
+TEST(GroupHistory, KeepsBothHalvesOfAMirrorThatWasMadeAnewWhileItsFormerDiskWasUsedElsewhere) {
+  const Ending ending = endingOf(3, {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                                     {Act::take, 0, {3}},
+                                     {Act::take, 0, {1}},
+                                     byOther({Act::create, 2, {2}, unit, LdmVolType::Simple}),
+                                     {Act::swap},
+                                     {Act::unmirror, 1, {0}},
+                                     {Act::mirror, 1, {3}},
+                                     {Act::putBack, 0, {2}},
+                                     {Act::reactivate, 1}});
+  EXPECT_EQ(ending.story, "");
+}
+
 TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDeleted) {
-  constexpr auto byOther = [](Step step) {
-    step.isElsewhere = true;
-    return step;
-  };
   const std::vector<Step> histories[] = {{{Act::create, 2, {2, 1}, 6 * unit, LdmVolType::Spanned},
                                           {Act::take, 0, {2}},
                                           byOther({Act::create, 3, {3, 1}, unit, LdmVolType::Striped}),

@@ -98,7 +98,11 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
     const bool hadIt = std::ranges::any_of(databases, [&](const Database* each) {
       const bool isOfDisk = each->privHead.diskGuid.text() == disk.diskGuid &&
                             each->vmdb.timestamp.value() == disk.heads.vmdb.timestamp.value();
-      return isOfDisk && (each->records.tellDisksOf(last) || each->storeOnDisk == last);  // or was cut off in it
+      if (!isOfDisk) return false;
+      // Of a disk that stays out, noteMembers (store_marks) leaves one less than that store.
+      const Vblk* known = each->records.findDiskByGuid(own.privHead.diskGuid.text());
+      const bool wasLeftOut = known && known->as<DiskFields>()->LogId + 1 == last;
+      return wasLeftOut || each->records.tellDisksOf(last) || each->storeOnDisk == last;  // or was cut off in it
     });
     if (!hadIt) found.insert(disk.diskRid);
   }
