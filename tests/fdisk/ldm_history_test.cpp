@@ -2016,23 +2016,6 @@ TEST_F(GroupWithAPast, TakesWhatADoubtedDiskHasOfAVolumeOnlyWhereTheUserSaysSo) 
   expectStates(LdmVolumeState::Healthy, LdmVolumeState::Healthy);
 }
 
-TEST_F(GroupWithAPast, BringsADiskBackThatWasUsedApartThoughAnotherVolumeThereLacksADisk) {
-  makeGroup(3);
-  const Volume simple = make(LdmVolType::Simple, 300, {3}), spanned = make(LdmVolType::Spanned, 600, {3, 1});
-  disks.take(2);
-  make(LdmVolType::Simple, 300, {3});
-  const RecordGuid own = disks.read().volumes().back().guid;
-  keepOnly({2});
-  store(2);
-  disks.putBack(3);
-  reactivate(simple);
-  EXPECT_EQ(firstDiskOf(own), 3u);
-  disks.putBack(1);
-  EXPECT_NE(stateOf(spanned), LdmVolumeState::Healthy);  // the user hasn't spoken for it
-  reactivate(spanned);
-  EXPECT_TRUE(isThere(spanned));
-}
-
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {
   const Volume mirror = makeUnevenMirror();
   keepOnly({1, 2});

@@ -102,8 +102,6 @@ static bool trustDisksOf(LdmDiskGroup& group, std::uint64_t volumeRid) {
   for (LdmDisk& disk : group.disks) {
     const bool isDoubtedHere = group.isRedundant(volume) ? disk.past.isOnlyDoubted : disk.past.isOfOtherTime;
     if (!isDoubtedHere || group.plexNumberOnDisk(volume, disk.diskRid) == 0) continue;
-    // One that was only used apart has nothing older than the group.
-    if (!disk.past.mayBeOlder) disk.past.isOfOtherTime = false;
     disk.past.trustedVolumes.insert(volume.as<VolumeFields>()->GUID);
     isDoubted = true;
   }
