@@ -2,6 +2,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <set>
+#include <sstream>
+
 #include "engine/hooks.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/holders.h"
@@ -137,6 +140,17 @@ bool isWhole(char mark, const std::string& before, const Disks& disks) {
   return markAt(disks.first.path(), first, count) == mark;
 }
 
+/// "2048,4096" for each partition of the first disk.
+std::multiset<std::string> placesIn(const std::string& marks) {
+  std::multiset<std::string> places;
+  std::istringstream words(marks.substr(0, marks.find('|')));
+  for (std::string word; words >> word;) {
+    const std::size_t start = word.find(':') + 1;
+    places.insert(word.substr(start, word.find('=') - start));
+  }
+  return places;
+}
+
 /// Answers how the commit ended. No partition has lost its contents or its entry but those that the move may cost.
 Common::Error commitWith(const Move& move, const Disks disks, const std::string& before, const std::string& faults) {
   SCOPED_TRACE(faults);
@@ -159,6 +173,10 @@ Common::Error commitWith(const Move& move, const Disks disks, const std::string&
   EXPECT_TRUE(!move.replaced || after == move.result || !isWhole(move.replaced, before, disks) ||
               std::ranges::count(after, '=') >= std::ranges::count(before, '='))
       << after;
+  const bool hasSpareSectors = move.table != std::string(dense) && move.table != std::string(cramped);
+  if (faults.ends_with("lost") && hasSpareSectors) {
+    EXPECT_THAT(placesIn(after), testing::AnyOf(placesIn(before), placesIn(move.result)));
+  }
   EXPECT_TRUE(move.overlaps || message.find("damaged") == std::string::npos) << message;
   const bool isGpt = move.table == std::string(named);  // its two copies differ for a moment
   EXPECT_EQ(isGpt ? "" : complaintsAbout(disks.first), "");

@@ -351,7 +351,8 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   const auto isNew = [](const MbrTableHolder* table) {
     return table->unwritten == MbrTableHolder::Unwritten::newTable;
   };
-  const bool isInOrder = std::ranges::none_of(tables, isNew) && !tables.front()->isWrittenLast;
+  const bool isInOrder =
+      std::ranges::none_of(tables, [&](const MbrTableHolder* table) { return isNew(table) || table->isWrittenLast; });
   if (disk.getLayout(0).state.origin == TableOrigin::planned || isInOrder) return {};
   Medium medium(disk);
   std::optional<Fdisk::Mbr::Tables> old = readWholeChain(medium);

@@ -362,6 +362,19 @@ bool overwritesOldPlace(const Tables& before, const Tables& after) {
   });
 }
 
+/// Whether a partition goes from one table's entries to another's. Written one after the other, they would show it at
+/// both places, or at none.
+bool movesBetweenTables(const Tables& before, const Tables& after) {
+  const auto changed = std::ranges::count_if(after, [&](const auto& table) {
+    const auto old = before.find(table.first);
+    return old != before.end() && !hasSameEntries(old->second, table.second);
+  });
+  const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
+  return changed > 1 && std::ranges::any_of(placesLeft(before, after), [&](const Partition& old) {
+           return std::ranges::none_of(wanted, [&](const Partition& p) { return std::get<0>(p) == std::get<0>(old); });
+         });
+}
+
 bool isCircle(const Tables& tables) {
   std::set<std::uint64_t> sectors;
   return std::ranges::any_of(chainOf(tables),
@@ -423,8 +436,7 @@ std::optional<MbrSector> growExtendedFirst(const Tables& before, const Tables& a
 }
 
 bool needsDetour(const Tables& before, const Tables& after) {
-  return growsLast(before, after) ||
-         (overwritesOldPlace(before, after) && planThroughOldEntry(before, after, {}).empty());
+  return growsLast(before, after) || overwritesOldPlace(before, after) || movesBetweenTables(before, after);
 }
 
 std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry, Gone gone,
@@ -467,7 +479,9 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
     plans.push_back(planDetour(before, after, heads.back(), links, spare, geometry));
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
-  const std::vector<Partition> kept = gone == Gone::moved ? placesLeft(before, after) : std::vector<Partition>();
+  // What was written over its own old place has nothing there to keep.
+  const std::vector<Partition> kept =
+      gone == Gone::moved ? wholeIn(before, partitionsIn(after, Shown::data)) : std::vector<Partition>();
   for (const Shown which : {Shown::all, Shown::data}) {
     for (const std::optional<WritePlan>& plan : plans) {
       if (plan && survivesEveryCut(*plan, before, after, which, kept)) return plan;

@@ -26,7 +26,8 @@ using WritePlan = std::vector<Format::ExtendedTable>;
 /// leads out of it then. Nothing where something primary still lies there.
 std::optional<Format::MbrSector> growExtendedFirst(const Tables& before, const Tables& after);
 
-/// Whether a power cut would harm a chain or a partition if new tables were written first, and then the links to them.
+/// Whether a power cut would harm a chain or a partition, or show one at two places, if new tables were written first,
+/// and then the links to them.
 bool needsDetour(const Tables& before, const Tables& after);
 
 /// Why a partition isn't in its place any more. One that has moved is needed there until its new entry is shown.
