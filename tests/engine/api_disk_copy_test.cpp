@@ -167,13 +167,15 @@ TEST(ApiDiskCopies, TellWhatSpeaksAgainstTheirSource) {
   source.sfdisk("2048,8192");
   constexpr std::uint64_t third = 7;
   const Recovery engine(source.path() + ":" + target.path() + ":" + otherSectors.path() + ",4096");
-  const auto refusal = [](std::uint64_t to, std::uint64_t from) {
-    return Common::toUtf8(queueStep({{Do::selectDisk, to}, {Do::copyDisk, from}}).describe());
+  const auto refusal = [](std::uint32_t command, std::uint64_t to, std::uint64_t from) {
+    return Common::toUtf8(queueStep({{Do::selectDisk, to}, {command, from}}).describe());
   };
-  EXPECT_THAT(refusal(third, sourceDisk), testing::HasSubstr("sectors of another size"));
-  EXPECT_THAT(refusal(sourceDisk, targetDisk), testing::HasSubstr("no partition table"));
+  for (const std::uint32_t command : {Do::copyDisk, Do::takeOverGeometry})
+    EXPECT_THAT(refusal(command, third, sourceDisk), testing::HasSubstr("sectors of another size"));
+  for (const std::uint32_t command : {Do::copyDisk, Do::copyStartArea})
+    EXPECT_THAT(refusal(command, sourceDisk, targetDisk), testing::HasSubstr("no partition table"));
   EXPECT_EQ(queueStep({{Do::selectDisk, sourceDisk}, {Do::makeDynamic, 0}}).describe(), u"");
-  EXPECT_THAT(refusal(targetDisk, sourceDisk), testing::HasSubstr("dynamic disk"));
+  EXPECT_THAT(refusal(Do::copyDisk, targetDisk, sourceDisk), testing::HasSubstr("dynamic disk"));
 }
 
 TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {

@@ -16,6 +16,7 @@
 #include "fdisk/buffer.h"
 #include "fdisk/format/whole_disk_member.h"
 #include "fdisk/kept_write.h"
+#include "texts/engine_errors.h"
 
 namespace Code = EngineCommand;
 using Common::Error;
@@ -214,6 +215,14 @@ static bool wouldLoseTypes(const stddisk& from, stddisk& to) {
   return !from.hasAdvancedBootRecord() && std::ranges::any_of(types, [](std::uint8_t type) { return type != 0; });
 }
 
+/// Why the engine takes nothing over from the source, which may be gone.
+static Error findObstacle(const stddisk* source, bool hasTable, const stddisk& to) {
+  if (!source) return engineFailure(EngineError::noSourceDisk);
+  const auto refuse = [&](TextId reason) { return engineFailureSaying(reason, EngineError::noSourceDisk, source); };
+  if (!hasTable) return refuse(Text::noPartitionTable);
+  return source->sectorSize() == to.sectorSize() ? Error() : refuse(Text::diskHasOtherSectors);
+}
+
 static void copyDiskStart(EngineState& state, CommandCall& call) {
   stddisk& to = currentDisk(state);
   stddisk* source = findDiskByNumber(call.number());
@@ -226,8 +235,10 @@ static void copyDiskStart(EngineState& state, CommandCall& call) {
   };
   if (!hasMbr(to)) {
     state.lastError = engineFailure(EngineError::noTable, {}, &to);
-  } else if (!from || from == &to || !hasMbr(*from) || from->sectorSize() != to.sectorSize()) {
-    state.lastError = engineFailure(EngineError::noSourceDisk, {}, source);
+  } else if (from == &to) {
+    state.lastError = engineFailureSaying(Text::diskIsItsSource, EngineError::noSourceDisk, &to);
+  } else if (Error obstacle = findObstacle(from, from && hasMbr(*from), to); obstacle.failed()) {
+    state.lastError = std::move(obstacle);
   } else if (wouldLoseTypes(*from, to) || startAreaOf(to) == 0) {
     state.lastError = engineFailure(EngineError::notSupported);
   } else if (state.directMode) {
@@ -248,9 +259,9 @@ static void takeOverDiskGeometry(EngineState& state, CommandCall& call) {
   const stddisk* from = findDiskByNumber(call.number());
   if (!mayChange(state, to)) return;
   if (to.bios().isBiosDisk) {
-    state.lastError = engineFailure(EngineError::noDisk, {}, &to);
-  } else if (!from || !from->hasPartitionTable() || from->sectorSize() != to.sectorSize()) {
-    state.lastError = engineFailure(EngineError::noSourceDisk, {}, from);
+    state.lastError = engineFailureSaying(Text::notSupported, EngineError::noDisk, &to);
+  } else if (Error obstacle = findObstacle(from, from && from->hasPartitionTable(), to); obstacle.failed()) {
+    state.lastError = std::move(obstacle);
   } else {
     takeOverGeometry(to, from->geometry());
   }
