@@ -3,6 +3,7 @@
 #include "boot/grub/linux_disk.h"
 #include "boot/windows_files.h"
 #include "support/machine.h"
+#include "support/volume.h"
 
 namespace {
 
@@ -113,17 +114,27 @@ TEST_F(LinuxRecovery, TellsWhatIsLeftToDoThoughTheSystemStarts) {
 const char* const onlyReserved =
     "label: gpt\nfirst-lba: 34\nstart=34,size=32734,type=E3C9E316-0B5C-4DB8-817D-F92DF00215AE";
 
-TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOff) {
+/// As systems have it in their root volume. It begins so far behind that, where a quick search finds it.
+void putSwapFile(LinuxDisk& disk, unsigned root, std::uint64_t mebibytes) {
+  const std::uint64_t start = disk.was(root).start, sectors = mebibytes * 2048;
+  runTool("printf 'write /dev/null swapfile\nsif swapfile flags 0\nsif swapfile size 2097152\nsif swapfile block[0] " +
+          std::to_string(sectors / 8) + "\n' | debugfs -w -f - '" + disk.path() +
+          "?offset=" + std::to_string(start * 512) + "'");
+  disk.put(makeVolume("mkswap", 2 << 20), start + sectors);
+}
+
+TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOffButNoSwapFile) {
   LinuxDisk disk("label: gpt\n,20M,U\n,8M,L\n");
   disk.fillFat(1, {{"EFI/debian/grubx64.efi", ""}});
   disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
+  putSwapFile(disk, 2, 3);
   disk.wipeTables();
   disk.sfdisk(onlyReserved);
   proceed(disk, "2");
   see("Some of your partitions are back, but not all.");
   EXPECT_TRUE(sees("nothing was saved there, delete"));
   EXPECT_TRUE(sees("Debian may not start: Its EFI partition isn't restored"));
-  EXPECT_FALSE(sees("left as it is") || sees("installation medium"));
+  EXPECT_FALSE(sees("left as it is") || sees("installation medium") || sees("swap"));
   press("OK");
   seeEnd();
 }

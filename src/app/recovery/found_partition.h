@@ -54,6 +54,7 @@ struct FoundPartition {
   bool lacksDisk = false;            // the same, since its disk was unplugged
   bool hasLostFolders = false;       // something newer was written over them
   bool isPartlyOverwritten = false;  // though it still has its folders
+  bool isSwapFile = false;           // of another find, with which it comes back. Nobody would know it for a partition
   bool isHidden = false;  // a reserved partition lies over its start: it may be older, and sways no other find
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;

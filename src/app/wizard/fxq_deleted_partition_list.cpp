@@ -1,5 +1,7 @@
 #include "app/wizard/fxq_deleted_partition_list.h"
 
+#include <algorithm>
+
 #include "common/order.h"
 #include "operations/number_text.h"
 #include "operations/type_names.h"
@@ -104,9 +106,16 @@ void FXQDeletedPartitionList::addFoundPartition(const FoundPartition& find) {
 }
 
 void FXQDeletedPartitionList::showFinds(const std::vector<FoundPartition>& finds) {
-  FXList& rows = *getList();
-  for (auto i = static_cast<std::size_t>(rows.getNumItems()); i < finds.size(); ++i) addFoundPartition(finds[i]);
-  for (const FoundPartition& find : finds) updateItemState(find);
+  for (int row = getList()->getNumItems(); row-- > 0;) {
+    const FoundPartition& shown = itemAt(row).getFind();
+    const auto isIt = [&](const FoundPartition& find) { return find.disk == shown.disk && find.start == shown.start; };
+    if (std::ranges::none_of(finds, isIt)) removeItem(row, false);
+  }
+  for (const FoundPartition& find : finds) {
+    if (updateItemState(find)) continue;
+    addFoundPartition(find);
+    updateItemState(find);
+  }
   updateItems();
 }
 

@@ -35,8 +35,8 @@ class FXQDeletedPartitionList : public FXQPartitionList {
   FXQDeletedPartitionList(FXComposite* parent, FXObject* target, unsigned selector, std::uint32_t options);
 
   void addFoundPartition(const FoundPartition& find);
-  /// Adds the new ones at their end, and shows the present states of all. With check boxes the queued ones are ticked;
-  /// conflicting ones can't be.
+  /// Shows exactly these, new ones at the end, and the present states of all. With check boxes the queued ones are
+  /// ticked; conflicting ones can't be.
   void showFinds(const std::vector<FoundPartition>& finds);
   /// The same for one. False when it isn't in the list.
   bool updateItemState(const FoundPartition& find);

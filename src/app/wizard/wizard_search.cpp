@@ -113,6 +113,7 @@ SearchNews WizardSearch::getNews() {
                   .finds = finds,
                   .foreignVolumes = foreignVolumes,
                   .unreadableBytes = unreadableBytes()};
+  std::erase_if(news.finds, [](const FoundPartition& find) { return find.isSwapFile; });
   for (const SearchRegion& region : regions) news.regions.push_back({region.disk, region.first, region.count, nullptr});
   for (const std::uint64_t disk : lostDisks()) news.lostDisks.push_back(diskNames_.at(disk));
   return news;

@@ -29,7 +29,7 @@ struct SearchNews {
   Progress progress = finished;
   double share = 0;                   // of the work done
   std::vector<SearchRegion> regions;  // without their locks
-  std::vector<FoundPartition> finds;
+  std::vector<FoundPartition> finds;  // without swap files
   std::vector<ForeignVolume> foreignVolumes;
   std::uint64_t unreadableBytes = 0;
   std::vector<Common::WString> lostDisks;  // by name: they don't answer any more
