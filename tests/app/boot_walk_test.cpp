@@ -142,12 +142,14 @@ TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOffButNoSwapFile) {
 TEST_F(LinuxRecovery, DoesntSearchOnForWhatAReservedPartitionKeepsOff) {
   LinuxDisk disk("label: gpt\n,40M,L\n");
   disk.fillExt(1, "/", rootFiles(""));
+  putSwapFile(disk, 1, 20);
   disk.wipeTables();
   disk.sfdisk(onlyReserved);
   start("SALVADEX_DISKS=" + disk.path());
   pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished",
-        "The quick search found nothing to restore"});
-  see("Nothing was restored.");
+        "Another partition is in the way"});
+  see("another partition is in its way");
+  EXPECT_FALSE(sees("every sector") || sees("swap"));
 }
 
 TEST_F(LinuxRecovery, WarnsOfAFolderWhosePartitionIsNotBack) {

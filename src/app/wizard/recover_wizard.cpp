@@ -150,10 +150,10 @@ int recover_wizard::leaveSearchPage() {
   const bool isManual = pages_->searchChoice == RecoveryPages::manual;
   if (isManual || news().progress == SearchNews::stopped) return manualNothingPage;
   if (news().method == undelete_class::complete) return completeNothingPage;
-  // No search finds more of what a reserved partition keeps off.
-  SearchNews others = news();
-  const bool isOnlyBlocked = !others.takeBlockedFinds().empty() && others.finds.empty();
-  pages_->method = isOnlyBlocked ? undelete_class::quick : undelete_class::complete;
+  const bool isBlocked = news().hasOnlyBlockedFinds();
+  pages_->method = isBlocked ? undelete_class::quick : undelete_class::complete;
+  findPage(searchAgainPage)->subtitle =
+      catalogueTexts[isBlocked ? Text::partitionInTheWay : Text::nothingQuicklySubtitle];
   return searchAgainPage;
 }
 
@@ -227,11 +227,12 @@ void recover_wizard::onPageEntered(int id) {
     case stoppedPage:
     case manualNothingPage:
     case searchAgainPage:
-      pages_->setOnlyLeftOut(!news().finds.empty() || !news().foreignVolumes.empty());
+      pages_->setEndTexts(news());
+      // What keeps off a find says itself what to do about it.
       pages_->setNotes(
           static_cast<Page>(id),
           paragraphs({omissions(news()), news().hasUncertainFinds() ? catalogueTexts[Text::tickWhatYouMiss] : WString(),
-                      catalogueTexts[Text::newPartitionAdvice]}));
+                      news().hasOnlyBlockedFinds() ? WString() : catalogueTexts[Text::newPartitionAdvice]}));
       // The others say what else can be tried.
       if (id == nothingToSearchPage || (id == completeNothingPage && !news().hasUncertainFinds())) {
         getBackButton()->disable();

@@ -150,10 +150,14 @@ void RecoveryPages::addSummary() {
 
 void RecoveryPages::setNotes(Page page, const Common::WString& notes) { notes_.at(page)->setText(notes); }
 
-void RecoveryPages::setOnlyLeftOut(bool onlyLeftOut) {
-  stoppedText_->setText(catalogueTexts[onlyLeftOut ? Text::nothingRestoredYet : Text::searchStopped]);
-  completeNothingText_->setText(catalogueTexts[onlyLeftOut ? Text::nothingRestored : Text::nothingFound]);
-  manualNothingText_->setText(catalogueTexts[onlyLeftOut ? Text::nothingRestoredYet : Text::nothingInChosenPlaces]);
+void RecoveryPages::setEndTexts(const SearchNews& news) {
+  const bool hasFound = !news.finds.empty() || !news.foreignVolumes.empty(), isBlocked = news.hasOnlyBlockedFinds();
+  const auto choose = [&](TextId nothingFound, TextId leftOut) {
+    return catalogueTexts[isBlocked ? Text::nothingRestoredBlocked : hasFound ? leftOut : nothingFound];
+  };
+  stoppedText_->setText(choose(Text::searchStopped, Text::nothingRestoredYet));
+  completeNothingText_->setText(choose(Text::nothingFound, Text::nothingRestored));
+  manualNothingText_->setText(choose(Text::nothingInChosenPlaces, Text::nothingRestoredYet));
 }
 
 void RecoveryPages::setUntouched(bool untouched) {

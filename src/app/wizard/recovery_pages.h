@@ -57,8 +57,8 @@ class RecoveryPages : RecoveryPageIds {
   const LuProcessor::Computer* showResult(const std::vector<FoundPartition>& finds);
   /// The part of a page that depends on the disks. Mark-up.
   void setNotes(Page page, const Common::WString& notes);
-  /// The first text of an end page, when something was found that can't be restored.
-  void setOnlyLeftOut(bool onlyLeftOut);
+  /// The first texts of the end pages: what the search has led to.
+  void setEndTexts(const SearchNews& news);
   /// The summary stays in view behind the commit, and mustn't say any more that nothing was written.
   void setUntouched(bool untouched);
 

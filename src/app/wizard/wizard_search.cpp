@@ -38,6 +38,11 @@ std::vector<FoundPartition> SearchNews::takeBlockedFinds() {
   return blocked;
 }
 
+bool SearchNews::hasOnlyBlockedFinds() const {
+  SearchNews others = *this;
+  return !others.takeBlockedFinds().empty() && others.finds.empty();
+}
+
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
   return {new WizardSearch(app, std::move(tell)),
           [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};

@@ -23,6 +23,8 @@ struct SearchNews {
   bool hasRestorableFinds() const { return hasCertainFinds() || hasUncertainFinds(); }
   /// Takes out those that nothing but a reserved partition keeps off. The user can delete that.
   std::vector<FoundPartition> takeBlockedFinds();
+  /// Whether there are only such finds. No other search helps then.
+  bool hasOnlyBlockedFinds() const;
 
   std::uint64_t serial = 0;  // later news have higher ones
   undelete_class::Method method = undelete_class::quick;
