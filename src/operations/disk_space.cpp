@@ -55,6 +55,7 @@ std::optional<String> DiskSpace::textOf(std::uint32_t column) const {
     case typeColumn + 1:
     case typeColumn + 2:
       if (kind == mbrSpace || kind == tableSpace) return catalogueTexts[Text::tableSpace];
+      if (!lostKind.isEmpty()) return lostKind;
       if (kind == freeSpace) return catalogueTexts[Text::unallocatedSpace];
       if (coveringType == 0xEE) return catalogueTexts[Text::unreadableGptSpace];
       if (String name = getManagedSpaceName(coveringType); !name.isEmpty()) return name;
@@ -79,7 +80,8 @@ bool DiskSpace::getText(std::uint32_t column, String& out, std::uint32_t options
 std::uint32_t DiskSpace::compareTree(Processor::Interface* other) {
   const auto space = Processor::query<DiskSpace>(other);
   if (!space) return unrelated;
-  const bool isSame = kind == space->kind && disk == space->disk && first == space->first && count == space->count;
+  const bool isSame = kind == space->kind && disk == space->disk && first == space->first && count == space->count &&
+                      lostKind == space->lostKind;
   return isSame ? same : unrelated;
 }
 

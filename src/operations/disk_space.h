@@ -37,6 +37,7 @@ class DiskSpace : public DefineItem<DiskSpace, Processor::DefineInterface<0x2328
   std::uint8_t coveringType = 0;  // the type that covers the whole disk; 0 for ordinary disks
   bool isUsable = false;          // the disk can be read
   bool isOnVolumeDisk = false;    // the disk holds volumes, which may span disks
+  Processor::String lostKind;     // what a search has found in unallocated space, and can't bring back: "LUKS"
 
  protected:
   std::uint32_t computer = 0;  // the engine's number

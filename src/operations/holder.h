@@ -19,7 +19,7 @@ enum ItemKind : std::uint32_t {
   volumeDisk = 5,  // holds volumes, which may span disks
   gptDisk = 6,     // with a GPT that can't be read
   tableSpace = 7,
-  foreignSpace = 8,  // belongs to a disk manager, a dynamic disk or an unreadable GPT
+  foreignSpace = 8,  // belongs to a disk manager, a dynamic disk, an unreadable GPT or a lost volume
   unknownSpace = 9,
   freeSpace = 10,
   primaryPartition = 11,

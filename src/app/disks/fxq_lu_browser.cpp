@@ -46,6 +46,32 @@ FXIcon* loadIcon(std::uint32_t code, unsigned size) {
   return FXApp::instance()->loadIcon(std::string(iconNames[code < noIcon ? code : usualIcon]) + sizes[size]);
 }
 
+/// Cuts it out of the unallocated spaces.
+void showAsTaken(std::vector<CountedPtr<LuProcessor::DiskSpace>>& spaces, const ForeignVolume& volume) {
+  std::vector<CountedPtr<LuProcessor::DiskSpace>> parts;
+  for (const auto& space : spaces) {
+    const auto* free = dynamic_cast<const LuProcessor::FreeSpace*>(space.get());
+    const std::uint64_t end = space->first + space->count, first = std::clamp(volume.start, space->first, end);
+    const std::uint64_t next = std::clamp(volume.start + volume.length, first, end);
+    if (!free || first == next) {
+      parts.push_back(space);
+      continue;
+    }
+    const auto add = [&](CountedPtr<LuProcessor::DiskSpace> part, std::uint64_t partFirst, std::uint64_t partEnd) {
+      part->first = partFirst;
+      part->count = partEnd - partFirst;
+      if (part->count != 0) parts.push_back(std::move(part));
+    };
+    auto taken = makeCounted<LuProcessor::DiskSpace>(*free);
+    taken->kind = LuProcessor::foreignSpace;
+    taken->lostKind = volume.kind;
+    add(makeCounted<LuProcessor::FreeSpace>(*free), space->first, first);
+    add(std::move(taken), first, next);
+    add(makeCounted<LuProcessor::FreeSpace>(*free), next, end);
+  }
+  spaces = std::move(parts);
+}
+
 LuProcessor::Holder& modelOf(const FXQBrowserItem* item) { return static_cast<const FXQLuBrowserItem&>(*item).model(); }
 
 }  // namespace
@@ -84,6 +110,10 @@ bool FXQLuBrowser::load(Common::WStringView waitText) {
 }
 
 void FXQLuBrowser::setComputer(FXQLuBrowserItem::Computer computer) {
+  for (const ForeignVolume& volume : lostVolumes_) {
+    if (const auto disk = computer->findDisk(static_cast<std::uint32_t>(volume.disk)))
+      showAsTaken(disk->spaces, volume);
+  }
   setModel(makeCounted<LuProcessor::LuBrowser>(computer), computer);
   scheduleUpdate(itemsListed | itemsGone);
 }

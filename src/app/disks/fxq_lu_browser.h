@@ -6,6 +6,7 @@
 #include <set>
 
 #include "app/disks/fxq_browser_wrap.h"
+#include "app/recovery/foreign_volume.h"
 #include "operations/lu_browser.h"
 #include "platform/toolkit/fx_stock_color.h"
 
@@ -80,6 +81,8 @@ class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserI
   /// For the engine's thread.
   static FXQLuBrowserItem::Computer readComputer();
   void setComputer(FXQLuBrowserItem::Computer computer);
+  /// Shows the places of these as taken, whenever the disks are read: who makes a partition there destroys them.
+  void setLostVolumes(std::vector<ForeignVolume> volumes) { lostVolumes_ = std::move(volumes); }
   /// Null before the first.
   FXQLuBrowserItem::Computer getComputer() const { return getModel() ? getModel()->computer() : nullptr; }
   /// The space of a disk, by the engine's number, that begins at this sector; null when none does.
@@ -117,4 +120,5 @@ class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserI
   static inline unsigned browserCount_ = 0;
 
   std::set<std::uint32_t> unselectableKinds_;
+  std::vector<ForeignVolume> lostVolumes_;
 };

@@ -379,7 +379,7 @@ void recover_wizard::showResultPage() {
   pages_->setNotes(resultPage, {});
   // The partitions get the numbers that their systems know, and the map shall name them as the summary does.
   readDisks(*app_, kel::surveyQueuedPartitions);
-  const LuProcessor::Computer* disks = pages_->showResult(news().finds);
+  const LuProcessor::Computer* disks = pages_->showResult(news());
   const WString unexplained = disks ? describeUnexplainedSpace(news(), *disks) : WString();
   const auto describeOthers = [search = search_->getSearch()] {
     const std::vector<Renaming> renamings = search->getRenamings();

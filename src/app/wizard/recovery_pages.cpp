@@ -206,10 +206,11 @@ std::vector<SearchRegion> RecoveryPages::chosenRegions() const {
   return regions;
 }
 
-const LuProcessor::Computer* RecoveryPages::showResult(const std::vector<FoundPartition>& finds) {
+const LuProcessor::Computer* RecoveryPages::showResult(const SearchNews& news) {
+  resultDisks_->setLostVolumes(news.foreignVolumes);
   const bool isRead = resultDisks_->load(catalogueTexts[Text::readingDisks]);
   resultDisks_->clearSet(FXQBrowser::checks, false);
-  for (const FoundPartition& find : finds) {
+  for (const FoundPartition& find : news.finds) {
     if (find.state != FoundPartition::queued) continue;
     const FXQBrowserItemPtr partition = resultDisks_->findSpace(find.disk, find.start);
     if (partition) resultDisks_->setInSet(FXQBrowser::checks, partition.get(), true, false);

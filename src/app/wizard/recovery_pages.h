@@ -54,7 +54,7 @@ class RecoveryPages : RecoveryPageIds {
   void showProgress(double share, const Common::WString& text);
   void showRegions();
   /// Reads the disks as they will be. Null when the user gave up waiting.
-  const LuProcessor::Computer* showResult(const std::vector<FoundPartition>& finds);
+  const LuProcessor::Computer* showResult(const SearchNews& news);
   /// The part of a page that depends on the disks. Mark-up.
   void setNotes(Page page, const Common::WString& notes);
   /// The first texts of the end pages: what the search has led to.
