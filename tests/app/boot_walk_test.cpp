@@ -126,7 +126,8 @@ void putSwapFile(LinuxDisk& disk, unsigned root, std::uint64_t mebibytes) {
 TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOffButNoSwapFile) {
   LinuxDisk disk("label: gpt\n,20M,U\n,8M,L\n");
   disk.fillFat(1, {{"EFI/debian/grubx64.efi", ""}});
-  disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
+  const std::string fstab = "UUID=" + disk.uuid(1) + " /boot/efi vfat umask=0077 0 1\n";
+  disk.fillExt(2, "/", rootFiles(fstab) + Files{{"boot/grub/grub.cfg", ""}});
   putSwapFile(disk, 2, 3);
   disk.wipeTables();
   disk.sfdisk(onlyReserved);
@@ -134,7 +135,7 @@ TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOffButNoSwapFile) {
   see("Some of your partitions are back, but not all.");
   EXPECT_TRUE(sees("nothing was saved there, delete"));
   EXPECT_TRUE(sees("Debian may not start: Its EFI partition isn't restored"));
-  EXPECT_FALSE(sees("left as it is") || sees("installation medium") || sees("swap"));
+  EXPECT_FALSE(sees("left as it is") || sees("installation medium") || sees("/boot/efi") || sees("swap"));
   press("OK");
   seeEnd();
 }

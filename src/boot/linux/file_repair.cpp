@@ -3,12 +3,15 @@
 #include <algorithm>
 
 #include "boot/detection/linux_names.h"
+#include "boot/engine_views/lu1_object_creator.h"
 #include "boot/files/texts.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux_files/fs_spec_helper.h"
 #include "boot/linux_files/hibernation.h"
 #include "boot/linux_mapping/device_names.h"
 #include "boot/linux_mapping/retarget_errors.h"
+#include "boot/repair/covered_esp.h"
+#include "texts/boot_repair.h"
 #include "texts/linux_files.h"
 
 namespace RestoreAnywhere {
@@ -169,20 +172,30 @@ void FileRepair::reportDeadName(const PartitionPtr& partition, const std::string
                      makeError(RetargetError::noPartitionForName, Text::linuxNameLeadsNowhere, {name, '/' + path}));
 }
 
-bool FileRepair::isLeftOut(const std::string& spec) const {
-  const FSSpecHelper helper(spec);
-  if (helper.value.empty() || systems.findByContents(spec, nullptr)) return false;
+bool FileRepair::isLeftOut(const FstabEntry& entry, const Verdict& verdict) const {
+  if (const kel::DiskPtr& disk = verdict.namedDisk) {
+    return std::ranges::any_of(run_.context.leftOut, [&](const kel::LeftOutVolume& each) {
+      return each.disk == kel::engineNumberOf(disk->getIdentifier()) &&
+             readLastMounted(*disk, each.start) == mountPointOf(entry);
+    });
+  }
+  const FSSpecHelper helper(entry.spec);
+  if (helper.value.empty() || systems.findByContents(entry.spec, nullptr)) return false;
   return std::ranges::any_of(run_.context.leftOut, [&](const kel::LeftOutVolume& each) {
     return helper.isUuid() ? kel::equalsIgnoreCase(each.uuid, helper.uuid())
                            : helper.isLabel() && each.label == unescapeName(helper.label());
   });
 }
 
-void FileRepair::reportLeftOut(const PartitionPtr& root, const std::string& folder) const {
+void FileRepair::reportLeftOut(const PartitionPtr& root, const FstabEntry& entry) const {
+  // In the same words as for the loader that lies there: the user has one thing to do.
+  if (mountsEsp(entry) && kel::hasCoveredEsp(root->getDisk()))
+    return run_.reportTrouble(systemOn(root), makeError(kel::BootError::advice, Text::efiPartitionIsCovered));
   const Error advice =
-      makeError(kel::BootError::advice, Text::restoreOrTakeOut, {Common::toUtf8(root->getSecondName()), folder});
-  run_.reportTrouble(systemOn(root),
-                     makeError(RetargetError::noPartitionForName, Text::fstabNeedsLeftOut, {folder}).setCause(advice));
+      makeError(kel::BootError::advice, Text::restoreOrTakeOut, {Common::toUtf8(root->getSecondName()), entry.file});
+  run_.reportTrouble(
+      systemOn(root),
+      makeError(RetargetError::noPartitionForName, Text::fstabNeedsLeftOut, {entry.file}).setCause(advice));
 }
 
 void FileRepair::reportUnreadable(const PartitionPtr& partition, const Error& reason) const {

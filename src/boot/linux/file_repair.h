@@ -52,9 +52,10 @@ class FileRepair {
   /// A trouble that names a device of a file.
   void reportDanger(const kel::PartitionPtr& partition, TextId text, const std::string& device) const;
   void reportDeadName(const kel::PartitionPtr& partition, const std::string& path, const std::string& name) const;
-  /// Whether it names a volume that is nowhere but among the finds that weren't restored.
-  bool isLeftOut(const std::string& spec) const;
-  void reportLeftOut(const kel::PartitionPtr& root, const std::string& folder) const;
+  /// Whether it names a volume that is nowhere but among the finds that weren't restored. Of a name from the partition
+  /// table only the folder tells which find it meant.
+  bool isLeftOut(const FstabEntry& entry, const Verdict& verdict) const;
+  void reportLeftOut(const kel::PartitionPtr& root, const FstabEntry& entry) const;
   /// Only of a partition that a Linux starts from and that this commit has changed: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;
 

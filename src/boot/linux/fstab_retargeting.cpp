@@ -47,8 +47,8 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
     repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesHeir], {entry.spec, entry.file}));
   } else if (stopsTheStart(entry) && (verdict.wasRemoved || repair.systems.namesRemoved(entry.spec))) {
     repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesRemoved], {entry.spec, entry.file}));
-  } else if (entry.file != "/" && stopsTheStart(entry) && repair.isLeftOut(entry.spec)) {
-    repair.reportLeftOut(root, entry.file);
+  } else if (entry.file != "/" && stopsTheStart(entry) && repair.isLeftOut(entry, verdict)) {
+    repair.reportLeftOut(root, entry);
   } else if (verdict.isDead) {
     const TextId text = entry.passno ? Text::checkedEntryNotFound : Text::noPartitionForName;
     kel::traceFailure(makeError(RetargetError::noPartitionForName, text, {entry.spec}));

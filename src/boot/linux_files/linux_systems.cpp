@@ -37,18 +37,15 @@ std::uint32_t familyOf(const std::string& vfstype) {
   return vfstype == "swap" ? FSType::linuxSwap : FSType::none;
 }
 
-std::string readLastMounted(kel::partition_info& partition) {
+/// The sectors are a disk's or a partition's.
+template <class Sectors>
+std::string readLastMounted(Sectors& sectors, std::uint64_t start, std::uint32_t sectorSize) {
   using resizer::Ext::Superblock;
-  const std::uint32_t sectorSize = partition.getDisk()->getSectorSize();
-  const std::uint64_t sectors = (Superblock::place + sizeof(Superblock) + sectorSize - 1) / sectorSize;
-  Fdisk::AlignedBuffer start(sectors * sectorSize);
-  if (partition.transferSectors(IoOp::Read, 0, start.data(), sectors).failed()) return {};
-  const auto point = Common::ByteView(start.bytes()).at<Superblock>(Superblock::place)->lastMounted;
+  const std::uint64_t count = (Superblock::place + sizeof(Superblock) + sectorSize - 1) / sectorSize;
+  Fdisk::AlignedBuffer bytes(count * sectorSize);
+  if (sectors.transferSectors(IoOp::Read, start, bytes.data(), count).failed()) return {};
+  const auto point = Common::ByteView(bytes.bytes()).at<Superblock>(Superblock::place)->lastMounted;
   return {point.begin(), std::ranges::find(point, '\0')};
-}
-
-std::string mountPointOf(const FstabEntry& line) {
-  return line.file.substr(0, std::max<std::size_t>(line.file.find_last_not_of('/') + 1, 1));
 }
 
 std::optional<LinuxSystem> readSystem(const PartitionPtr& root) try {
@@ -94,6 +91,19 @@ bool hasMountOption(const FstabEntry& line, std::string_view option) {
   return std::ranges::count(splitAt(line.mntops, ','), option) != 0;
 }
 
+std::string mountPointOf(const FstabEntry& line) {
+  return line.file.substr(0, std::max<std::size_t>(line.file.find_last_not_of('/') + 1, 1));
+}
+
+bool mountsEsp(const FstabEntry& line) {
+  const std::string point = mountPointOf(line);
+  return (point == "/boot/efi" || point == "/efi" || point == "/boot") && familyOf(line.vfstype) == FSType::fat32;
+}
+
+std::string readLastMounted(kel::disk_info& disk, std::uint64_t start) {
+  return readLastMounted(disk, start, disk.getSectorSize());
+}
+
 std::string LinuxSystem::rootSpec() const {
   const auto mount = std::ranges::find_if(mounts, [](const Mount& each) { return mountPointOf(each.line) == "/"; });
   return mount == mounts.end() ? "" : mount->line.spec;
@@ -103,8 +113,9 @@ LinuxSystems::LinuxSystems(CommitView commit) : commit_(std::move(commit)) {
   for (const PartitionPtr& partition : commit_.all) {
     kel::PartitionHelper names(partition);
     const std::uint32_t type = familyOf(names.getFileSystemType());
-    volumes_.push_back({partition, type, names.getUuid(), Common::toUtf8(names.getLabel()),
-                        type == FSType::ext4 ? readLastMounted(*partition) : ""});
+    volumes_.push_back(
+        {partition, type, names.getUuid(), Common::toUtf8(names.getLabel()),
+         type == FSType::ext4 ? readLastMounted(*partition, 0, partition->getDisk()->getSectorSize()) : ""});
     // One that our drivers don't know may be mounted.
     auto system = type == FSType::ext4 || type == FSType::none ? readSystem(partition) : std::nullopt;
     if (system) systems_.push_back(std::move(*system));
@@ -209,7 +220,7 @@ Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& li
 
   reference.plausible = ofType(line.vfstype);
   const std::uint32_t family = familyOf(line.vfstype);
-  if ((point == "/boot/efi" || point == "/efi" || point == "/boot") && family == FSType::fat32) {
+  if (mountsEsp(line)) {
     reference.candidates = findEsps(reference.plausible, disk);
   } else if (family != FSType::ext4 && family != FSType::none) {
     // Swap areas and Windows' volumes don't say where they were mounted.

@@ -77,5 +77,11 @@ class LinuxSystems {
 };
 
 bool hasMountOption(const FstabEntry& line, std::string_view option);
+/// As where the EFI system partition is mounted.
+bool mountsEsp(const FstabEntry& line);
+/// Its folder, without a slash behind it.
+std::string mountPointOf(const FstabEntry& line);
+/// Of the ext volume that begins there, in a partition or not. Others have anything there, but no folder's path.
+std::string readLastMounted(kel::disk_info& disk, std::uint64_t start);
 
 }  // namespace RestoreAnywhere

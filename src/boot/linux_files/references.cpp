@@ -340,6 +340,9 @@ std::vector<Verdict> References::judge() const {
   }
   for (std::size_t i = 0; i < verdicts.size(); ++i) {
     if (verdicts[i].partition) continue;
+    const PartitionName& name = references_[i].name;
+    if (name.form != PartitionName::none)
+      verdicts[i].namedDisk = name.number ? diskOf(references_[i]).disk : homeDisk();
     verdicts[i].isDead = isDead(references_[i], unnamed);
     verdicts[i].wasRemoved = wasRemoved(references_[i]);
   }

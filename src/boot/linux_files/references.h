@@ -55,6 +55,7 @@ struct Verdict {
   bool isGuess = false;         // another partition has had that name, and may be meant just as well
   bool isInherited = false;     // what it meant was removed, and another partition has got its number
   bool wasRemoved = false;      // what it meant was removed, and the name leads nowhere
+  kel::DiskPtr namedDisk;       // of a name that leads nowhere, where that is known
 };
 
 class References {

@@ -21,9 +21,10 @@ struct LoaderActivation {
   std::uint64_t sector = 0;  // of its boot sector
 };
 
-/// A lost file system that was found, and that the commit doesn't bring back. A Linux knows it by these.
+/// A lost file system that was found, and that the commit doesn't bring back.
 struct LeftOutVolume {
   std::string uuid, label;
+  std::uint64_t disk = 0, start = 0;  // the engine's number, and its first sector
 };
 
 /// The disks on both sides of a commit. Without a workspace, nothing is found in it.

@@ -17,6 +17,7 @@ using testing::MatchesRegex;
 
 namespace {
 
+constexpr std::uint64_t firstDisk = 3;  // as the engine counts
 const std::string rootUuid = "5a1ade00-0000-4000-8000-000000000001", menuPath = "boot/grub/grub.cfg";
 
 struct RootDisk : LinuxDisk {
@@ -222,6 +223,10 @@ TEST(LinuxRoad, AFolderWhoseVolumeStaysLostMayKeepTheSystemFromStarting) {
   const std::pair<std::string, std::string> cases[] = {
       {home + " /home ext4 defaults 0 2", troubled},
       {"LABEL=users /home ext4 defaults 0 2", troubled},
+      {"PARTUUID=" + partUuidOf(disk.was(2)) + " /home ext4 defaults 0 2", troubled},
+      {"/dev/sda2 /home ext4 defaults 0 2", troubled},
+      {"/dev/sda2 /srv ext4 defaults 0 2", ""},   // the volume was last mounted at another folder
+      {"/dev/sdb2 /home ext4 defaults 0 2", ""},  // and on another disk
       {home + " /home ext4 defaults,nofail 0 2", ""},
       {home + " /home ext4 x-systemd.automount 0 2", ""},
       {"UUID=5a1ade00-0000-4000-8000-00000000000f /home ext4 defaults 0 2", ""},  // perhaps on another disk, or an LVM
@@ -230,8 +235,9 @@ TEST(LinuxRoad, AFolderWhoseVolumeStaysLostMayKeepTheSystemFromStarting) {
     SCOPED_TRACE(line);
     disk.fillRoot(1, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n" + line + '\n'}});
     disk.wipeTables();
-    const RecoveryOutcome outcome =
-        recover({&disk}, {.leftOut = {disk.was(2).start}, .leftOutVolumes = {{disk.uuid(2), "users"}}});
+    const RecoveryOutcome outcome = recover(
+        {&disk},
+        {.leftOut = {disk.was(2).start}, .leftOutVolumes = {{disk.uuid(2), "users", firstDisk, disk.was(2).start}}});
     const auto troubles = outcome.lines(outcome.troubles);
     EXPECT_THAT(troubles.empty() ? "" : troubles.front(), MatchesRegex(trouble));
   }
