@@ -5,6 +5,7 @@
 #include "app/wizard/recovery_texts.h"
 #include "app/wizard/rights.h"
 #include "app/wizard/wizard_subitems.h"
+#include "operations/type_names.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_progress_bar.h"
 #include "texts/dialogs.h"
@@ -206,8 +207,19 @@ std::vector<SearchRegion> RecoveryPages::chosenRegions() const {
   return regions;
 }
 
+/// Those that stay where they are, though no table names them.
+static std::vector<ForeignVolume> volumesLeftInPlace(SearchNews news) {
+  std::vector<ForeignVolume> volumes = std::move(news.foreignVolumes);
+  for (const FoundPartition& find : news.takeBlockedFinds()) {
+    const FXQPartitionItem& item = *find.details;
+    const Common::WString kind = LuProcessor::getFileSystemTypeName(item.fileSystem, item.fatWidth).toWString();
+    volumes.push_back({find.disk, find.start, find.volumeLength, true, item.sectorSize, kind, item.diskName});
+  }
+  return volumes;
+}
+
 const LuProcessor::Computer* RecoveryPages::showResult(const SearchNews& news) {
-  resultDisks_->setLostVolumes(news.foreignVolumes);
+  resultDisks_->setLostVolumes(volumesLeftInPlace(news));
   const bool isRead = resultDisks_->load(catalogueTexts[Text::readingDisks]);
   resultDisks_->clearSet(FXQBrowser::checks, false);
   for (const FoundPartition& find : news.finds) {
