@@ -281,6 +281,28 @@ TEST(GroupHistory, KeepsBothHalvesOfAMirrorThatWasMadeAnewWhileItsFormerDiskWasU
   EXPECT_EQ(ending.story, "");
 }
 
+TEST(GroupHistory, GoesOnWithADiskThatSharedAVolumeWithOneThatLeaves) {
+  const Step spanned{Act::create, 1, {1, 2}, 12 * unit, LdmVolType::Spanned};
+  const auto simpleOn = [](unsigned disk) { return Step{Act::create, disk + 1, {disk}, unit, LdmVolType::Simple}; };
+  const Step take1{Act::take, 0, {1}}, take3{Act::take, 0, {3}}, take4{Act::take, 0, {4}}, swap{Act::swap};
+  const Step back1{Act::putBack, 0, {1}}, back2{Act::putBack, 0, {2}}, back3{Act::putBack, 0, {3}};
+  const Step clear{Act::clear, 0, {1}}, makeBasic{Act::makeBasic, 0, {1}};
+  const std::vector<Step> histories[] = {// The leaving disk alone has deleted the volume.
+                                         {spanned, take1, simpleOn(2), swap, {Act::remove, 1}, back2, back3, clear},
+                                         {spanned, take1, simpleOn(2), swap, {Act::remove, 1}, back2, back3, makeBasic},
+                                         // The volume is there until the disk goes.
+                                         {spanned, take1, take3, simpleOn(2), swap, simpleOn(1), back2, clear},
+                                         // Nobody else knows the volume.
+                                         {take3, take4, spanned, simpleOn(2), swap, simpleOn(3), back1, back2, clear}};
+  for (const std::vector<Step>& steps : histories) {
+    History history = History::of(4);
+    for (const Step& step : steps) history.run(step);
+    history.run({Act::create, 9, {2}, unit, LdmVolType::Simple});
+    EXPECT_TRUE(history.shown.contains(9)) << history.story;
+    EXPECT_TRUE(history.shown.contains(3)) << "what disk 2 has of its own is gone\n" << history.story;
+  }
+}
+
 TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDeleted) {
   const std::vector<Step> histories[] = {{{Act::create, 2, {2, 1}, 6 * unit, LdmVolType::Spanned},
                                           {Act::take, 0, {2}},

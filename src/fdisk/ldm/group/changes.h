@@ -91,7 +91,7 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place);
 /// The volumes stay as they are, and another disk that is a copy of this one takes its place. Where this one is an
 /// older copy, the disk itself is missing from then on. False where neither is so.
 bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId);
-/// Takes out a disk without volumes.
+/// Takes out a disk without volumes. Where a stalled one has some with it, a missing one takes its place.
 [[nodiscard]] Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid);
 
 }  // namespace Fdisk::Ldm

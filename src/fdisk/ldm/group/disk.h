@@ -75,6 +75,8 @@ struct DiskPast {
   std::set<RecordGuid> judgedVolumes;
   /// Volumes of which it says itself that its own piece is old.
   std::set<RecordGuid> outdatedVolumes;
+  /// Disks of the group that it has volumes with, by its own database.
+  std::set<std::uint64_t> partners;
   /// Volumes that the user takes as they are there, though the disk is of another time, or may be older.
   std::set<RecordGuid> trustedVolumes;
 

@@ -330,6 +330,13 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     return lacksIt && needsMember(group, own.records, plex) && !own.records.lacksData(plex) &&
            !std::ranges::all_of(own.records.childrenOf(plex), isKept);
   };
+  const auto notePartners = [&](const Vblk& plex) {
+    for (const Vblk* piece : own.records.childrenOf(plex)) {
+      const auto* of = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+      const Vblk* partner = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+      if (partner && partner != known) past.partners.insert(partner->rid);
+    }
+  };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
@@ -338,6 +345,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
+      notePartners(*plex);
       if (knowsItsSizes && noteGrowth(group, disk, own, *volume, past)) continue;
       if (isOwn(*plex, *volume, knownVolume)) {
         noteOwnPlex(group, own.records, *plex, past);

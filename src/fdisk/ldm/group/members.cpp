@@ -117,6 +117,11 @@ bool hasSubdisks(const LdmDiskGroup& group, std::uint64_t diskRid) {
   return record && !group.records.childrenOf(*record).empty();
 }
 
+/// Whether a stalled disk has volumes with this one. It can't come back to a group that doesn't know all their disks.
+bool isPartnerOfStalled(const LdmDiskGroup& group, std::uint64_t diskRid) {
+  return std::ranges::any_of(group.disks, [&](const LdmDisk& disk) { return disk.past.partners.contains(diskRid); });
+}
+
 }  // namespace
 
 std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place) {
@@ -238,7 +243,11 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
 Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid) {
   if (hasSubdisks(group, diskRid)) return ldmError(ErrorCode::ldmDiskNotEmpty, "ConvertDiskToBasic: Disk is not empty");
   return edit(group, [&](LdmDiskGroup& changed) {
-    const LdmDisk* leaving = changed.findDiskByRid(diskRid);
+    LdmDisk* leaving = changed.findDiskByRid(diskRid);
+    if (leaving && isPartnerOfStalled(changed, diskRid)) {
+      becomeMissing(changed, *leaving);
+      return Common::Error();
+    }
     if (leaving && changed.primaryDisk == leaving->id) std::ignore = changed.chooseNewPrimaryDisk();
     changed.records.deleteRecordByRid(diskRid);
     std::erase_if(changed.disks, [&](const LdmDisk& disk) { return disk.diskRid == diskRid; });
