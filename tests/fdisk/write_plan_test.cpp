@@ -130,6 +130,13 @@ const Case cases[] = {
      {},
      {450, 50},
      {}},
+    {"over its own old place, past one whose table fits into a single sector",
+     {{64, {400, 50}}, {225, {226, 40}}, {65, {66, 50}}},
+     {{64, {226, 40}}, {65, {66, 50}}, {379, {380, 50}}},
+     {400, 50},
+     {},
+     {380, 50},
+     {}},
 };
 
 }  // namespace
@@ -141,14 +148,19 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
     MemoryDisk disk(extendedEnd);
     for (const auto& [sector, table] : before) write(disk, sector, table);
     bool isOverwritten = false;
-    const bool needsDetour = c.renewed.empty() && Mbr::needsDetour(before, after);
-    for (const Format::ExtendedTable& step : needsDetour ? Mbr::planWrites(before, after, {}, Mbr::Gone::moved).value()
-                                                         : Mbr::planWritesInPlace(before, after, c.renewed)) {
+    std::optional<Mbr::WritePlan> detour;
+    if (c.renewed.empty() && Mbr::needsDetour(before, after)) {
+      detour = Mbr::planWrites(before, after, {}, Mbr::Gone::moved);
+    }
+    const bool isOverItself = c.renewed.empty() && c.moved.first < c.result.first + c.result.second &&
+                              c.result.first < c.moved.first + c.moved.second;
+    for (const Format::ExtendedTable& step : detour ? *detour : Mbr::planWritesInPlace(before, after, c.renewed)) {
       write(disk, step.sector, step.table);
       const std::vector<Partition> shown = partitionsOn(disk);
       isOverwritten |= step.sector >= c.moved.first && step.sector < c.moved.first + c.moved.second;
       EXPECT_THAT(shown, testing::AnyOf(Contains(isOverwritten ? c.result : c.moved), Contains(c.result)))
           << step.sector;
+      EXPECT_FALSE(isOverItself && std::ranges::count(shown, c.moved) && std::ranges::count(shown, c.result));
       for (const auto& [table, partition, type] : c.before) {
         const bool stays = partition != c.moved && partition != c.replaced;
         EXPECT_TRUE(!stays || std::ranges::count(shown, partition)) << partition.first << " after " << step.sector;

@@ -492,10 +492,13 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
 
 WritePlan planWritesInPlace(const Tables& before, const Tables& after, const std::set<std::uint64_t>& renewed) {
   if (extendedEntry(before).start.value() != extendedEntry(after).start.value()) return {};
-  if (renewed.empty() && !overwritesOldPlace(before, after)) return {};
+  const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
+  // Its old place holds no volume any more, and mustn't be shown beside the new one.
+  const bool isOverItself =
+      movesBetweenTables(before, after) && wholeIn(before, wanted) != partitionsIn(before, Shown::data);
+  if (renewed.empty() && !isOverItself && !overwritesOldPlace(before, after)) return {};
   const WritePlan throughOldEntry = planThroughOldEntry(before, after, renewed);
   if (renewed.empty() || !throughOldEntry.empty()) return throughOldEntry;
-  const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
   Tables unlinked = before;
   const WritePlan unlinking = unlinkRenewedTables(unlinked, after, renewed);
   // A partition that was written over its own old place keeps its entry if it can.
