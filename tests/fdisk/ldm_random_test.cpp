@@ -7,6 +7,7 @@
 #include <numeric>
 #include <random>
 
+#include "fdisk/ldm/group/group.h"
 #include "group_history.h"
 
 using namespace Histories;
@@ -300,6 +301,25 @@ TEST(GroupHistory, GoesOnWithADiskThatSharedAVolumeWithOneThatLeaves) {
     history.run({Act::create, 9, {2}, unit, LdmVolType::Simple});
     EXPECT_TRUE(history.shown.contains(9)) << history.story;
     EXPECT_TRUE(history.shown.contains(3)) << "what disk 2 has of its own is gone\n" << history.story;
+  }
+}
+
+TEST(GroupHistory, BringsARaid5VolumeBackThatOnlyTheDiskOfItsOldColumnHasDeleted) {
+  History history = History::of(3);
+  const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},
+                                   {Act::take, 0, {2}},
+                                   {Act::create, 2, {1}, unit, LdmVolType::Simple},
+                                   {Act::write, 1},
+                                   {Act::swap},
+                                   {Act::remove, 1},
+                                   {Act::putBack, 0, {1}},
+                                   {Act::putBack, 0, {3}},
+                                   {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                                   {Act::reactivate, 1}};
+  for (const Step& step : steps) history.run(step);
+  for (const unsigned volume : {1, 2, 3}) {
+    ASSERT_TRUE(history.shown.contains(volume)) << history.story;
+    EXPECT_EQ(history.shown.at(volume).state, static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy));
   }
 }
 

@@ -11,12 +11,15 @@ namespace Fdisk::Ldm {
 
 namespace {
 
-/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead.
+/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead,
+/// and a member needn't know of a column that the others have gone on without.
 bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
-  return std::ranges::all_of(disk.past.ownVolumes.childrenOf(plex), [&](const Vblk* piece) {
+  const Records& own = disk.past.ownVolumes;
+  return std::ranges::all_of(own.childrenOf(plex), [&](const Vblk* piece) {
     const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
     const LdmDisk& other = *group.findDiskByRid(diskRid);
-    return other.diskType == LdmDiskType::Missing ||
+    const bool isOldColumn = plex.as<PlexFields>()->Layout == PlexFields::raid && own.waitsForData(*piece);
+    return other.diskType == LdmDiskType::Missing || (isOldColumn && other.diskType == LdmDiskType::Dynamic) ||
            (disks.contains(diskRid) && hasSame(other.past.ownVolumes, *piece, disk.past.ownVolumes));
   });
 }
