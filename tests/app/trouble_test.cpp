@@ -134,7 +134,7 @@ TEST(Outcome, SpeaksOfLostPartitionsOnlyWhereSomeAre) {
 }
 
 TEST(Outcome, MissesNothingThatIsOlderThanWhatIsBack) {
-  for (const auto& [start, missing] : {std::pair(3000u, 0u), {5000u, 1u}}) {
+  for (const auto& [start, missing] : {std::pair(3000u, 0u), {5000u, 2u}}) {
     FoundPartition covered, back;
     covered.details = back.details = std::make_shared<FXQPartitionItem>();
     covered.isHidden = true;
@@ -143,7 +143,9 @@ TEST(Outcome, MissesNothingThatIsOlderThanWhatIsBack) {
     covered.volumeLength = back.volumeLength = 2000;
     back.state = FoundPartition::queued;
     SearchNews news;
-    news.finds = {covered, back};
+    FoundPartition first = covered;
+    first.start = 48;
+    news.finds = {first, covered, back};
     EXPECT_EQ(news.takeBlockedFinds().size(), missing);
   }
 }

@@ -142,16 +142,21 @@ static bool hasSuccessorBehind(stddisk& disk, std::uint64_t end, const Partition
   });
 }
 
-std::optional<FoundPartition> findUnderReserved(stddisk& disk) {
-  const std::uint64_t firstMebibyte = (1 << 20) / disk.sectorSize();
+std::vector<FoundPartition> findUnderReserved(stddisk& disk) {
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize();
   const holder* reserved = disk.holders.head;
-  while (reserved && !(reserved->isPartition() && reserved->first < firstMebibyte)) reserved = reserved->link.next;
+  while (reserved && !(reserved->isPartition() && reserved->first < mebibyte)) reserved = reserved->link.next;
   const Common::Guid* type = reserved ? reserved->getGptTypeGuid() : nullptr;
-  if (!type || *type != Fdisk::GptType::microsoftReserved) return std::nullopt;
+  if (!type || *type != Fdisk::GptType::microsoftReserved) return {};
   const std::uint64_t end = reserved->first + reserved->count;
-  // A Linux that a BIOS starts from a GPT has a partition of 1 MiB for its loader in front.
-  for (const std::uint64_t start : {firstMebibyte, 2 * firstMebibyte, std::uint64_t{63}}) {
+  // Older Windows makes it 128 MB long, and that covers the starts of the first three partitions of a newer one.
+  std::vector<std::uint64_t> starts = {63};
+  for (std::uint64_t start = mebibyte; start < end; start += mebibyte) starts.push_back(start);
+
+  std::vector<FoundPartition> finds;
+  for (const std::uint64_t start : starts) {
     if (start <= reserved->first || start >= end) continue;  // what begins with it is found like under any other
+    if (!finds.empty() && start < finds.back().volumeEnd()) continue;
     const std::optional<PartitionParameters> volume = readVolumeAt(disk, start);
     if (!volume || volume->type == resizer::FSType::linuxSwap) continue;  // nobody misses a swap area
     const std::uint64_t volumeEnd = start + std::max(volume->fileSystemSize, volume->bootSectorSize);
@@ -159,10 +164,11 @@ std::optional<FoundPartition> findUnderReserved(stddisk& disk) {
     bool isOlder = hasSuccessorBehind(disk, end, *volume);
     for (const holder* item = reserved; item; item = item->link.next)
       isOlder |= item->isPartition() && item->first >= start && item->first < volumeEnd;
-    if (volumeEnd <= end || isOlder) continue;
-    FoundPartition found = makeOverlongFind(disk, *reserved, *volume);
-    found.isHidden = true;
-    return found;
+    if (isOlder) continue;
+    finds.push_back(makeOverlongFind(disk, *reserved, *volume));
+    finds.back().isHidden = true;
   }
-  return std::nullopt;
+  // What lies wholly under it may be left from any time, unless the next one has only lost its start.
+  if (finds.empty() || finds.back().volumeEnd() <= end) return {};
+  return finds;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <optional>
+#include <vector>
 
 #include "app/recovery/found_partition.h"
 #include "app/recovery/search_region.h"
@@ -27,5 +28,5 @@ std::optional<FoundPartition> probePlace(stddisk& disk, const SearchRegion& regi
 std::optional<PartitionParameters> readVolumeOf(stddisk& disk, const holder& partition);
 /// Of a longer one: somebody made the entry anew, and what lies behind it is still part of the volume.
 FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const PartitionParameters& volume);
-/// Windows puts a reserved partition into each new GPT, also where the first partition of the lost table began.
-std::optional<FoundPartition> findUnderReserved(stddisk& disk);
+/// Windows puts a reserved partition into each new GPT, also where the first partitions of the lost table began.
+std::vector<FoundPartition> findUnderReserved(stddisk& disk);

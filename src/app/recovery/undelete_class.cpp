@@ -275,8 +275,9 @@ void undelete_class::lookIntoPartitions(std::uint64_t reach) {
     return std::ranges::any_of(
         finds, [&](const FoundPartition& find) { return find.disk == disk.getNumber() && find.start == start; });
   };
-  const std::optional<FoundPartition> hidden = findUnderReserved(disk);
-  if (hidden && !isKnown(hidden->start)) finds.push_back(*hidden);
+  for (const FoundPartition& hidden : findUnderReserved(disk)) {
+    if (!isKnown(hidden.start)) finds.push_back(hidden);
+  }
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     if (!item->isPartition() || isKnown(item->first)) continue;
     const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item);

@@ -27,12 +27,18 @@ bool SearchNews::hasUncertainFinds() const {
 }
 
 std::vector<FoundPartition> SearchNews::takeBlockedFinds() {
-  std::vector<FoundPartition> blocked, others;
-  for (const FoundPartition& find : finds) {
-    const bool isOutdated = std::ranges::any_of(finds, [&](const FoundPartition& other) {
+  const auto isOutdated = [&](const FoundPartition& find) {
+    return std::ranges::any_of(finds, [&](const FoundPartition& other) {
       return other.state == FoundPartition::queued && find.isOutdatedBy(other);
     });
-    (find.isHidden && !isOutdated ? blocked : others).push_back(find);
+  };
+  std::vector<FoundPartition> blocked, others;
+  for (const FoundPartition& find : finds) {
+    // What lies in front of an older one under the same reserved partition is of its time.
+    const bool isOlder = std::ranges::any_of(finds, [&](const FoundPartition& next) {
+      return next.isHidden && next.disk == find.disk && next.start >= find.start && isOutdated(next);
+    });
+    (find.isHidden && !isOlder ? blocked : others).push_back(find);
   }
   finds = std::move(others);
   return blocked;
