@@ -153,6 +153,46 @@ TEST_F(LinuxRecovery, DoesntSearchOnForWhatAReservedPartitionKeepsOff) {
   EXPECT_FALSE(sees("every sector") || sees("swap"));
 }
 
+/// The user does what the page says, and the wizard stays open.
+TEST_F(LinuxRecovery, FindsWhatAReservedPartitionKeptOffOnceThatIsDeleted) {
+  const std::string mode = "How do you want to search?";
+  const auto goBack = [&] {
+    press("Back");
+    see("The search is finished");
+    press("Back");
+    see(mode);
+  };
+  const std::function<void()> automatically = [&] {
+    goBack();
+    press("Next");
+  };
+  const std::function<void()> inChosenPlaces = [&] {
+    goBack();
+    press("Let me choose");
+    press("Next");
+    see("Where shall the search look?");
+    type("space Return");
+    pass({"How thorough shall the search be?"});
+  };
+  const std::function<void()> inEverySector = [&] {
+    press("Search every sector");
+    press("Next");
+  };
+  for (const auto& searchAgain : {automatically, inChosenPlaces, inEverySector}) {
+    LinuxDisk disk("label: gpt\n,40M,L\n");
+    disk.fillExt(1, "/", rootFiles(""));
+    disk.wipeTables();
+    disk.sfdisk(onlyReserved);
+    start("SALVADEX_DISKS=" + disk.path());
+    pass({"Nothing is written to your disks", mode, "The search is finished"});
+    see("The quick search found nothing to restore");
+    disk.sfdisk("label: gpt");
+    outputOf("touch -d @0 " + disk.path());  // or it looks as if our program had written
+    searchAgain();
+    see("Found, ");
+  }
+}
+
 TEST_F(LinuxRecovery, WarnsOfAFolderWhosePartitionIsNotBack) {
   LinuxDisk disk("label: gpt\n,8M,L\n,16M,L\n");
   disk.fillExt(2, "/home");

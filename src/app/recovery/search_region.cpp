@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "engine/lu_api.h"
+#include "engine/model/computer.h"
 #include "engine/model/model.h"
 #include "engine/model/stddisk.h"
 #include "fdisk/buffer.h"
@@ -27,6 +28,11 @@ static Common::WString findLockOwner() {
   Common::WString owner;
   if (disk->lock(owner).ok()) std::ignore = disk->unlock();  // it was released just now
   return owner;
+}
+
+void readTablesAnew() {
+  if (local_computer* computer = getLocalComputer()) computer->onAllDisksChanged();
+  handleDeviceChange();
 }
 
 std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDisks) {
@@ -55,6 +61,21 @@ std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDi
     for (std::size_t i = before; i < regions.size(); ++i) regions[i].lock = lock;
   }
   lu_api_set(Do::filterDisk, 0);
+  return regions;
+}
+
+std::vector<SearchRegion> findChosenRegions(const std::vector<SearchRegion>& chosen) {
+  readTablesAnew();
+  std::vector<SearchRegion> regions = collectSearchRegions();
+  std::erase_if(regions, [&](const SearchRegion& region) {
+    return std::ranges::none_of(chosen, [&](const SearchRegion& place) {
+      return place.disk == region.disk && place.first < region.first + region.count &&
+             region.first < place.first + place.count;
+    });
+  });
+  for (const SearchRegion& place : chosen) {
+    if (!findDiskByNumber(static_cast<std::uint32_t>(place.disk))) regions.push_back(place);  // the search names it
+  }
   return regions;
 }
 

@@ -34,9 +34,16 @@ struct LockedDisk {
   Common::WString program;  // empty when nobody knows it
 };
 
+/// Takes notice of what other programs did to the partitions. The system doesn't tell of changes to an image, nor the
+/// engine's disks of those that come while they are locked. What is queued stays.
+void readTablesAnew();
+
 /// All unallocated areas, by disk and start. With a list to name them in, disks are locked, and those that can't be
 /// are left out.
 std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDisks = nullptr);
+
+/// The unallocated areas that have anything of those that were chosen, after the tables were read anew.
+std::vector<SearchRegion> findChosenRegions(const std::vector<SearchRegion>& chosen);
 
 /// How much a quick search may pass without a close look or a word. Less is what people and installers leave free on
 /// purpose.

@@ -78,12 +78,12 @@ int recover_wizard::getNextPage(int id) {
       pages_->method = undelete_class::quick;
       return methodPage;
     case methodPage:
-      return startSearch(static_cast<undelete_class::Method>(pages_->method), pages_->chosenRegions());
+      return searchChosenRegions();
     case searchPage:
       return leaveSearchPage();
     case searchAgainPage:
       if (pages_->method == undelete_class::quick) return stoppedPage;
-      return startSearch(undelete_class::complete, std::nullopt);
+      return searchAllDisks(undelete_class::complete);
     case conflictPage:
       search_->queueOnly({});
       beforeSearch_ = conflictPage;
@@ -135,12 +135,21 @@ int recover_wizard::leaveWelcome() {
 }
 
 int recover_wizard::leaveModePage() {
-  if (pages_->searchChoice == RecoveryPages::manual) return regionPage;
+  return pages_->searchChoice == RecoveryPages::manual ? regionPage : searchAllDisks(undelete_class::quick);
+}
+
+int recover_wizard::searchAllDisks(undelete_class::Method method) {
   std::optional<SearchDisks> disks = lockSearchDisks(*this);
   if (!disks) return STAY;
   lockedDisks_ = disks->otherPrograms;
   if (disks->regions.empty()) return nothingToSearchPage;
-  return startSearch(undelete_class::quick, std::move(disks->regions));
+  return startSearch(method, std::move(disks->regions));
+}
+
+int recover_wizard::searchChosenRegions() {
+  auto regions = readDisks(*app_, [chosen = pages_->chosenRegions()] { return findChosenRegions(chosen); });
+  if (!regions) return STAY;
+  return startSearch(static_cast<undelete_class::Method>(pages_->method), std::move(*regions));
 }
 
 int recover_wizard::leaveSearchPage() {
@@ -294,7 +303,7 @@ bool recover_wizard::canClose() {
 
 // The search
 
-int recover_wizard::startSearch(undelete_class::Method method, std::optional<std::vector<SearchRegion>> regions) {
+int recover_wizard::startSearch(undelete_class::Method method, std::vector<SearchRegion> regions) {
   beforeSearch_ = getCurrentPage();
   hasOffered_ = false;
   pages_->setTicking(pages_->searchChoice == RecoveryPages::manual);

@@ -30,6 +30,8 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
   int leaveWelcome();
   int askForRights();
   int leaveModePage();
+  int searchAllDisks(undelete_class::Method method);
+  int searchChosenRegions();
   int leaveSearchPage();
   int leaveResultPage();
   int leaveSummary();
@@ -37,7 +39,7 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
 
   // The search
   const SearchNews& news() const { return search_->getNews(); }
-  int startSearch(undelete_class::Method method, std::optional<std::vector<SearchRegion>> regions);
+  int startSearch(undelete_class::Method method, std::vector<SearchRegion> regions);
   void continueSearch();
   bool discardSearch();
   void showNews();

@@ -5,6 +5,7 @@
 #include "app/wizard/recovery_texts.h"
 #include "app/wizard/rights.h"
 #include "app/wizard/wizard_subitems.h"
+#include "gui/frame/fx_quorvex_app.h"
 #include "operations/type_names.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_progress_bar.h"
@@ -194,7 +195,10 @@ void RecoveryPages::showProgress(double share, const Common::WString& text) {
   progressText_->setText(text);
 }
 
-void RecoveryPages::showRegions() { regionDisks_->load(catalogueTexts[Text::readingDisks]); }
+void RecoveryPages::showRegions() {
+  FXQuorvexApp::instance()->runEngineJob({}, readTablesAnew);
+  regionDisks_->load(catalogueTexts[Text::readingDisks]);
+}
 
 std::vector<SearchRegion> RecoveryPages::chosenRegions() const {
   std::vector<SearchRegion> regions;

@@ -25,7 +25,7 @@ Common::WString SearchControl::describeProgress() const {
   return ::describeProgress(news_.share, now - began_, now - lastStep);
 }
 
-void SearchControl::start(undelete_class::Method method, std::optional<std::vector<SearchRegion>> regions) {
+void SearchControl::start(undelete_class::Method method, std::vector<SearchRegion> regions) {
   news_ = {.serial = news_.serial, .method = method, .progress = SearchNews::running};
   began_ = Common::steadyTimeMillis();
   search_->start(method, std::move(regions));

@@ -20,8 +20,7 @@ class SearchControl {
   /// A damaged place of a disk can keep the search from sending news for minutes.
   void readProgress() { news_.share = search_->getShare(); }
 
-  /// Without regions: in those of the last search.
-  void start(undelete_class::Method method, std::optional<std::vector<SearchRegion>> regions);
+  void start(undelete_class::Method method, std::vector<SearchRegion> regions);
   /// Waits for its end, and takes what it found. False when the user gave up: it goes on then.
   bool stop();
   /// Only if it was stopped.

@@ -14,7 +14,7 @@ using Common::WString;
 using Box = FXQMessageBox;
 
 static SearchDisks lockDisks() {
-  handleDeviceChange();  // a disk may have been plugged in again since the last search
+  readTablesAnew();  // what the last search found nothing under may be deleted by now
   std::vector<LockedDisk> held;
   SearchDisks disks{collectSearchRegions(&held), {}};
   for (const LockedDisk& disk : held) {

@@ -54,12 +54,12 @@ std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::funct
           [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};
 }
 
-void WizardSearch::start(Method how, std::optional<std::vector<SearchRegion>> where) {
+void WizardSearch::start(Method how, std::vector<SearchRegion> where) {
   share_ = 0;
   lastStep_ = Common::steadyTimeMillis();
   app_.runEngineJob({}, [self = shared_from_this(), how, where = std::move(where)]() mutable {
     self->method = how;
-    if (where) self->regions = std::move(*where);
+    self->regions = std::move(where);
     self->wasStopped_ = false;
     self->namesBefore_ = readPartitionNames();
     for (const SearchRegion& region : self->regions) {

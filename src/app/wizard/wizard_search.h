@@ -44,8 +44,7 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   static std::shared_ptr<WizardSearch> create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell);
 
   // On the GUI thread; each returns at once
-  /// Without regions: in those of the last search.
-  void start(Method how, std::optional<std::vector<SearchRegion>> where);
+  void start(Method how, std::vector<SearchRegion> where);
   void goOn();
   /// No more news after it.
   void forget() { tell_ = nullptr; }
