@@ -133,7 +133,7 @@ TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOffButNoSwapFile) {
   disk.sfdisk(onlyReserved);
   proceed(disk, "2");
   see("Some of your partitions are back, but not all.");
-  EXPECT_TRUE(sees("nothing was saved there, delete"));
+  EXPECT_TRUE(sees("the empty reserved partition that Windows makes"));
   EXPECT_TRUE(sees("Debian may not start: Its EFI partition isn't restored"));
   EXPECT_FALSE(sees("left as it is") || sees("installation medium") || sees("/boot/efi") || sees("swap"));
   press("OK");

@@ -88,6 +88,7 @@ TextId reasonOf(const FoundPartition& find) {
     case Doubt::copyOfPartition:
       return Text::reasonCopyOfPartition;
     case Doubt::overlapsPartition:
+      if (find.isHidden) return Text::reasonUnderReserved;
       return find.liesIn == catalogueTexts[Text::thePartitionTable] ? Text::reasonOverlapsTable
                                                                     : Text::reasonOverlapsPartition;
     case Doubt::none:
