@@ -323,6 +323,69 @@ TEST(GroupHistory, BringsARaid5VolumeBackThatOnlyTheDiskOfItsOldColumnHasDeleted
   }
 }
 
+TEST(GroupHistory, KeepsWhatIsOnADiskWhoseCopyWasCleared) {
+  const Step simple{Act::create, 1, {1}, unit, LdmVolType::Simple}, copy{Act::copy, 0, {1, 5}, 1};
+  const Step take1{Act::take, 0, {1}}, take2{Act::take, 0, {2}}, take3{Act::take, 0, {3}}, clear{Act::clear, 0, {5}};
+  const Step back1{Act::putBack, 0, {1}}, back2{Act::putBack, 0, {2}},
+      store{Act::create, 5, {3}, unit, LdmVolType::Simple};
+  const std::vector<Step> histories[] = {
+      {simple, {Act::create, 2, {1, 2, 3}, unit, LdmVolType::Raid5}, copy, clear, back1, store, take2, take3},
+      // Disk 2 was used apart.
+      {simple,
+       {Act::create, 2, {1, 2}, 12 * unit, LdmVolType::Spanned},
+       take1,
+       take3,
+       {Act::create, 3, {2}, unit, LdmVolType::Simple},
+       {Act::swap},
+       {Act::create, 4, {3}, unit, LdmVolType::Simple},
+       copy,
+       back2,
+       clear,
+       back1,
+       store,
+       take2,
+       take3}};
+  for (const std::vector<Step>& steps : histories) {
+    History history = History::of(3);
+    for (const Step& step : steps) history.run(step);
+    EXPECT_TRUE(history.shown.contains(1)) << history.story;
+  }
+}
+
+TEST(GroupHistory, WritesAMirrorWhoseOtherDiskWasCleared) {
+  History history = History::of(4);
+  for (const Step& step : std::vector<Step>{{Act::create, 1, {4, 1}, 3 * unit, LdmVolType::Mirrored},
+                                            {Act::create, 2, {2, 1, 4, 3}, 3 * unit, LdmVolType::Raid5},
+                                            {Act::take, 0, {2}},
+                                            {Act::take, 0, {3}},
+                                            {Act::create, 3, {4}, unit, LdmVolType::Simple},
+                                            {Act::swap},
+                                            {Act::clear, 0, {2}},
+                                            {Act::putBack, 0, {1}},
+                                            {Act::putBack, 0, {4}},
+                                            {Act::clear, 0, {4}}})
+    history.run(step);
+  ASSERT_TRUE(history.shown.contains(1)) << history.story;
+  EXPECT_EQ(history.shown.at(1).state, 1u) << history.story;
+}
+
+TEST(GroupHistory, TakesDisksBackThoughHalvesOfARaid5WereUsedApart) {
+  History history = History::of(4);
+  for (const Step& step : std::vector<Step>{{Act::create, 1, {1, 2, 3, 4}, 3 * unit, LdmVolType::Raid5},
+                                            {Act::take, 0, {3}},
+                                            {Act::take, 0, {4}},
+                                            byOther({Act::create, 2, {2}, unit, LdmVolType::Simple}),
+                                            byOther({Act::create, 3, {1}, unit, LdmVolType::Simple}),
+                                            {Act::swap},
+                                            {Act::create, 4, {3}, unit, LdmVolType::Simple},
+                                            {Act::putBack, 0, {1}},
+                                            {Act::putBack, 0, {2}},
+                                            {Act::create, 5, {3}, unit, LdmVolType::Simple},
+                                            {Act::create, 6, {1}, unit, LdmVolType::Simple}})
+    history.run(step);
+  EXPECT_TRUE(history.shown.contains(6)) << history.story;
+}
+
 TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDeleted) {
   const std::vector<Step> histories[] = {{{Act::create, 2, {2, 1}, 6 * unit, LdmVolType::Spanned},
                                           {Act::take, 0, {2}},

@@ -382,7 +382,8 @@ std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& gr
       const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
       const Vblk* known = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
       const LdmDisk* disk = known ? group.findDiskByRid(known->rid) : nullptr;
-      return disk && place.DiskRID != ownRecord->rid && !own.records.waitsForData(*piece) &&
+      const bool hasLeft = known && known->as<DiskFields>()->LogId == 0;  // becomeCleared (members)
+      return disk && !hasLeft && place.DiskRID != ownRecord->rid && !own.records.waitsForData(*piece) &&
              disk->heads.vmdb.timestamp.value() < group.dbTimestamp &&
              !findPiece(group.records, *known, own.records, place);
     };

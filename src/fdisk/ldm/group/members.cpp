@@ -185,12 +185,19 @@ static void becomeMissing(LdmDiskGroup& group, LdmDisk& disk) {
   disk = std::move(missing);
 }
 
+/// Should the disk come back after all, from an image or as the original of a copy, it isn't one that was only away:
+/// the volumes that were given up with it are still there.
+static void becomeCleared(LdmDiskGroup& group, LdmDisk& disk) {
+  group.records.fieldsOf<DiskFields>(disk.diskRid)->LogId = 0;
+  becomeMissing(group, disk);
+}
+
 Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   return edit(group, [&](LdmDiskGroup& changed) -> Common::Error {
     if (Common::Error error = removeDiskFromVolumes(changed, diskRid); error.failed()) return error;
     LdmDisk* disk = changed.findDiskByRid(diskRid);
     if (!disk || !hasSubdisks(changed, diskRid)) return removeDiskFromGroup(changed, diskRid);
-    becomeMissing(changed, *disk);
+    becomeCleared(changed, *disk);
     return {};
   });
 }
@@ -245,7 +252,7 @@ Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid) {
   return edit(group, [&](LdmDiskGroup& changed) {
     LdmDisk* leaving = changed.findDiskByRid(diskRid);
     if (leaving && isPartnerOfStalled(changed, diskRid)) {
-      becomeMissing(changed, *leaving);
+      becomeCleared(changed, *leaving);
       return Common::Error();
     }
     if (leaving && changed.primaryDisk == leaving->id) std::ignore = changed.chooseNewPrimaryDisk();

@@ -88,7 +88,7 @@ bool haveHeardOf(const Records& records, const Database& other, const Vblk& volu
 /// Disks that should have been in this database's last store, and whose own say nothing of it: copies may have been
 /// there in their place.
 std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const Database& own,
-                                              const std::vector<const Database*>& databases) {
+                                              const std::vector<const Database*>& databases, bool ofMirrors) {
   std::set<std::uint64_t> found;
   const Vblk* ownDisk = own.ownDisk();
   const std::uint64_t last = ownDisk ? ownDisk->as<DiskFields>()->LogId : 0;
@@ -101,7 +101,7 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
       if (!isOfDisk) return false;
       // Of a disk that stays out, noteMembers (store_marks) leaves one less than that store.
       const Vblk* known = each->records.findDiskByGuid(own.privHead.diskGuid.text());
-      const bool wasLeftOut = known && known->as<DiskFields>()->LogId + 1 == last;
+      const bool wasLeftOut = ofMirrors && known && known->as<DiskFields>()->LogId + 1 == last;
       return wasLeftOut || each->records.tellDisksOf(last) || each->storeOnDisk == last;  // or was cut off in it
     });
     if (!hadIt) found.insert(disk.diskRid);
@@ -161,7 +161,9 @@ void markAsOld(LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
 
 std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
                                     const std::vector<const Database*>& others) {
-  const std::set<std::uint64_t> copied = disksWithoutLastStore(group, own, others);
+  // Columns that two halves of a RAID-5 volume call good would keep the disk out for good.
+  const std::set<std::uint64_t> copiedColumns = disksWithoutLastStore(group, own, others, false);
+  const std::set<std::uint64_t> copiedHalves = disksWithoutLastStore(group, own, others, true);
   const auto hasLaterNumber = [&](std::uint64_t diskRid) {
     return group.findDiskByRid(diskRid)->heads.vmdb.committedLogId.value() >= own.ownDisk()->as<DiskFields>()->LogId;
   };
@@ -182,7 +184,7 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
       hasOld = true;
       knowsAll &= isOldPiece(group.records, *piece);
     }
-    std::set<std::uint64_t> replaced = copied;
+    std::set<std::uint64_t> replaced = hasParity(group.volumeTypeOf(*known)) ? copiedColumns : copiedHalves;
     if (hasOld && knowsAll) std::erase_if(replaced, hasLaterNumber);
     old.merge(olderPiecesOn(replaced, group, own, *known));
     if (haveHeardOf(group.records, own, volume)) continue;
