@@ -430,7 +430,9 @@ std::optional<MbrSector> growExtendedFirst(const Tables& before, const Tables& a
     return isPartition(entry) && first < end && first + entry.count.value() > oldEnd;
   };
   MbrSector mbr = before.at(0);
-  if (!growsLast(before, after) || std::ranges::any_of(mbr.entries, isInTheWay)) return std::nullopt;
+  const bool isSame = extendedEntry(before).start.value() == extendedEntry(after).start.value();
+  const bool growsAlone = isSame && end > oldEnd && (growsLast(before, after) || movesBetweenTables(before, after));
+  if (!growsAlone || std::ranges::any_of(mbr.entries, isInTheWay)) return std::nullopt;
   mbr.entries[ExtendedTable{0, mbr}.linkSlot()] = extendedEntry(after);
   return mbr;
 }
