@@ -386,6 +386,25 @@ TEST(GroupHistory, TakesDisksBackThoughHalvesOfARaid5WereUsedApart) {
   EXPECT_TRUE(history.shown.contains(6)) << history.story;
 }
 
+TEST(GroupHistory, KeepsARaid5VolumeWhoseDisksMeetTheOneThatDeletedItOneByOne) {
+  History history = History::of(3);
+  const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3}, 2 * unit, LdmVolType::Raid5},
+                                   {Act::take, 0, {3}},
+                                   {Act::write, 1},
+                                   {Act::swap},
+                                   {Act::remove, 1},
+                                   {Act::putBack, 0, {2}},
+                                   {Act::create, 2, {2}, unit, LdmVolType::Simple},
+                                   {Act::swap},
+                                   {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                                   {Act::putBack, 0, {2}},
+                                   {Act::putBack, 0, {3}},
+                                   {Act::reactivate, 1}};
+  for (const Step& step : steps) history.run(step);
+  ASSERT_TRUE(history.shown.contains(1)) << history.story;
+  EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy));
+}
+
 TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDeleted) {
   const std::vector<Step> histories[] = {{{Act::create, 2, {2, 1}, 6 * unit, LdmVolType::Spanned},
                                           {Act::take, 0, {2}},

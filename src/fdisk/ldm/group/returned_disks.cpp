@@ -11,16 +11,23 @@ namespace Fdisk::Ldm {
 
 namespace {
 
-/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead,
-/// and a member needn't know of a column that the others have gone on without.
+/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead.
+/// A member needn't know of a column that the others have gone on without, but then none of these may be missing.
 bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
   const Records& own = disk.past.ownVolumes;
-  return std::ranges::all_of(own.childrenOf(plex), [&](const Vblk* piece) {
-    const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
-    const LdmDisk& other = *group.findDiskByRid(diskRid);
-    const bool isOldColumn = plex.as<PlexFields>()->Layout == PlexFields::raid && own.waitsForData(*piece);
-    return other.diskType == LdmDiskType::Missing || (isOldColumn && other.diskType == LdmDiskType::Dynamic) ||
-           (disks.contains(diskRid) && hasSame(other.past.ownVolumes, *piece, disk.past.ownVolumes));
+  const std::vector<const Vblk*> pieces = own.childrenOf(plex);
+  const auto diskOf = [&](const Vblk* piece) -> const LdmDisk& {
+    return *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+  };
+  const auto isOldColumn = [&](const Vblk* piece) {
+    return plex.as<PlexFields>()->Layout == PlexFields::raid && own.waitsForData(*piece) &&
+           diskOf(piece).diskType == LdmDiskType::Dynamic;
+  };
+  const bool lacksColumn = std::ranges::any_of(pieces, isOldColumn);
+  return std::ranges::all_of(pieces, [&](const Vblk* piece) {
+    const LdmDisk& other = diskOf(piece);
+    if (other.diskType == LdmDiskType::Missing) return !lacksColumn;
+    return isOldColumn(piece) || (disks.contains(other.diskRid) && hasSame(other.past.ownVolumes, *piece, own));
   });
 }
 
