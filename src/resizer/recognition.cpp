@@ -1,6 +1,7 @@
 #include "resizer/recognition.h"
 
 #include <exception>
+#include <functional>
 #include <optional>
 #include <tuple>
 #include <vector>
@@ -195,24 +196,18 @@ Common::Error GetRemapDisk(const GenericPartitionInfo& source, std::unique_ptr<B
 }
 
 /// What the file system that the record names tells of itself.
-template <class Answer>
-static std::optional<Answer> ask(const GenericPartitionInfo& partition,
-                                 std::optional<Answer> (FSProcessor::*question)() const) {
+template <class Question>
+static auto ask(const GenericPartitionInfo& partition, Question question) {
   GenericPartitionInfo source = partition, found;
   source.candidates = 0;
-  std::optional<Answer> answer;
+  std::invoke_result_t<Question, FSProcessor&> answer;
   const Common::Error error =
-      runEntry([&] { answer = (*RecogniseFileSystem(source, found, Unreadable::isZeros).*question)(); });
+      runEntry([&] { answer = std::invoke(question, *RecogniseFileSystem(source, found, Unreadable::isZeros)); });
   return error.ok() ? answer : std::nullopt;
 }
 
-bool HasFileAt(const GenericPartitionInfo& partition, std::uint64_t sector, std::uint64_t count) {
-  GenericPartitionInfo source = partition, found;
-  source.candidates = 0;
-  bool answer = false;
-  const Common::Error error =
-      runEntry([&] { answer = RecogniseFileSystem(source, found, Unreadable::isError)->HasFileAt(sector, count); });
-  return error.ok() && answer;
+std::optional<FilePlace> FindFileAt(const GenericPartitionInfo& partition, std::uint64_t sector) {
+  return ask(partition, [&](FSProcessor& volume) { return volume.FindFileAt(sector); });
 }
 
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition) {

@@ -28,9 +28,9 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition);
 /// Whether something lies over a part of one that still has its folders.
 bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition);
 
-/// Whether the file system that the record names has a file of that length, or up to a large page longer, that begins
-/// at that sector, counted from its start.
-bool HasFileAt(const GenericPartitionInfo& partition, std::uint64_t sector, std::uint64_t count);
+/// What the file system that the record names has at that sector, counted from its start. What can't be read there is
+/// taken for free.
+std::optional<FilePlace> FindFileAt(const GenericPartitionInfo& partition, std::uint64_t sector);
 
 /// Of the file system that the record names. Nothing when they can't be read, either.
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition);

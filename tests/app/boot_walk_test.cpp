@@ -117,8 +117,9 @@ const char* const onlyReserved =
 /// As systems have it in their root volume. It begins so far behind that, where a quick search finds it.
 void putSwapFile(LinuxDisk& disk, unsigned root, std::uint64_t mebibytes) {
   const std::uint64_t start = disk.was(root).start, sectors = mebibytes * 2048;
+  const std::string block = std::to_string(sectors / 8);
   runTool("printf 'write /dev/null swapfile\nsif swapfile flags 0\nsif swapfile size 2097152\nsif swapfile block[0] " +
-          std::to_string(sectors / 8) + "\n' | debugfs -w -f - '" + disk.path() +
+          block + "\nsetb " + block + "\n' | debugfs -w -f - '" + disk.path() +
           "?offset=" + std::to_string(start * 512) + "'");
   disk.put(makeVolume("mkswap", 2 << 20), start + sectors);
 }

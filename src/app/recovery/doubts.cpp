@@ -12,6 +12,7 @@
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/format/gpt.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 #include "resizer/recognition.h"
@@ -70,6 +71,7 @@ class Weighing {
     std::ranges::stable_sort(volumes_, {}, &ForeignVolume::start);
     for (FoundPartition* find : finds_) {
       if (find->isCertain()) find->rivals = lostEntriesUnder(*find);
+      if (find->isCertain() && find->rivals.empty()) addForeignRivals(*find);
     }
     tellEngine();
     // An old table may give it room that the next one turns out to need, or that nothing turns out to need.
@@ -274,12 +276,14 @@ class Weighing {
     if (note.length != 0) {
       const holder* over = partitionOver(note.start);
       if (over && !mayBeTooShort(*over)) return 0;
-      // What the disk has no room for is a file, with holes.
-      const FoundPartition* host = note.isCutOff ? findAround(note.start, isSound) : nullptr;
+      // A file may be in pieces, or have holes: what the disk has no room for is one unless its host denies it.
+      const FoundPartition* host = findAround(note.start, [&](const FoundPartition& find) {
+        return isSound(find) && isFileIn(find, note).value_or(note.isCutOff);
+      });
       const holder* partition = partitionAt(note.start);
       const bool isInRegion = note.start == 0 || regionAt(note.start) || regionAt(note.signature) ||
                               (partition && mayBeTooShort(*partition));
-      return !isInRegion ? 0 : host ? host->volumeEnd() - note.start : note.length;
+      return !isInRegion ? 0 : host ? std::min(note.length, host->volumeEnd() - note.start) : note.length;
     }
     // Partitioning leaves the first MiB as it is, with the signature of what the disk held before.
     const std::uint64_t firstMiB = (1 << 20) / disk_.sectorSize();
@@ -405,11 +409,62 @@ class Weighing {
     });
   }
 
+  std::optional<resizer::FilePlace> findFileAt(const FoundPartition& host, std::uint64_t sector) const {
+    const auto [known, isNew] = host.filesAt.try_emplace(sector);
+    if (isNew) {
+      PartitionParameters volume;
+      initDiskExtent(volume, &disk_, host.start, host.volumeLength);
+      volume.type = host.details->fileSystem;
+      known->second = resizer::FindFileAt(volume, sector - host.start);
+    }
+    return known->second;
+  }
+
+  /// Of a swap area. Its last page may hold less than a whole one.
   bool hasFileAt(const FoundPartition& host, const FoundPartition& find) const {
-    PartitionParameters volume;
-    initDiskExtent(volume, &disk_, host.start, host.volumeLength);
-    volume.type = host.details->fileSystem;
-    return resizer::HasFileAt(volume, find.start - host.start, find.volumeLength);
+    constexpr std::uint64_t largestPage = 64 << 10;
+    const std::optional<resizer::FilePlace> file = findFileAt(host, find.start);
+    const std::uint64_t length = find.volumeLength * disk_.sectorSize();
+    return file && file->offset == 0 && file->fileSize >= length && file->fileSize - length < largestPage;
+  }
+
+  /// By the host's own records: whether the foreign volume that begins in it is a file there, or in the image of a
+  /// disk. Nothing when they don't tell.
+  std::optional<bool> isFileIn(const FoundPartition& host, const Note& note) const {
+    const std::optional<resizer::FilePlace> file = findFileAt(host, note.start);
+    if (!file) return std::nullopt;
+    return file->isInDiskImage || (file->offset == 0 && file->fileSize / disk_.sectorSize() >= note.length);
+  }
+
+  bool isNamedByLostGpt(const FoundPartition& find) const {
+    return std::ranges::any_of(oldEntries(), [&](const GptSlot& entry) {
+      return entry.inUse && entry.first == find.start && entry.last + 1 >= find.start + find.length;
+    });
+  }
+
+  /// Whoever puts an MBR in the place of a GPT erases at least the first copy.
+  bool isInLastTable(const FoundPartition& find) const {
+    if (!isNamedByLostGpt(find)) return false;
+    if (!disk_.getLayout(layoutAsRead).state.isStrayGpt) return true;
+    const std::optional<Fdisk::Format::Gpt> gpt = Fdisk::Format::Gpt::read(disk_);
+    return gpt && gpt->isPrimaryGood();
+  }
+
+  /// Foreign volumes that lie in it where partitions do, and are no files there: either they or the find are older, and
+  /// nothing tells which. What the table of a disk image names was a file, though that may be deleted.
+  void addForeignRivals(FoundPartition& find) const {
+    if (isInLastTable(find)) return;
+    for (const Note& note : notes_.volumes) {
+      const std::uint64_t end = note.start + note.length;
+      const auto isIt = [&](const ForeignVolume& v) { return v.start == note.start && v.length == note.length; };
+      if (note.length == 0 || note.start <= find.start || end > find.volumeEnd() ||
+          !isUsualStart(note.start, disk_.sectorSize()) || notes_.guestPartitions.contains(note.start) ||
+          std::ranges::none_of(volumes_, isIt) || isFileIn(find, note).value_or(true)) {
+        continue;
+      }
+      find.rivals.emplace_back(note.start, end);
+      find.liesIn = Common::fromUtf8(note.kind);
+    }
   }
 
   /// Many systems keep one in their root volume, where it is a file of that length. As a partition it would have
@@ -665,11 +720,8 @@ class Weighing {
   /// that Windows can.
   std::vector<SectorRange> hybridEntriesUnder(const FoundPartition& find) const {
     const std::uint64_t end = find.start + find.length;
-    const auto isNamed = [&](const GptSlot& entry) {
-      return entry.inUse && entry.first == find.start && entry.last + 1 >= end;
-    };
     std::vector<SectorRange> extents;
-    if (std::ranges::any_of(oldEntries(), isNamed)) return extents;
+    if (isNamedByLostGpt(find)) return extents;
     for (const auto& [start, length] : notes_.hybridPartitions) {
       const SectorRange entry(start, start + length);
       if (contradicts(entry, find.start, end) && !isOutdated(entry, find)) extents.push_back(entry);

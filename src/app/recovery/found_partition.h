@@ -2,12 +2,14 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <utility>
 #include <vector>
 
 #include "app/recovery/partition_item.h"
 #include "resizer/file_births.h"
+#include "resizer/file_place.h"
 
 struct FoundPartition {
   enum State : std::uint32_t {
@@ -61,10 +63,13 @@ struct FoundPartition {
   bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
-  /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place. That is lost when
-  /// the find comes back, and nothing but the user's word tells which is right.
+  /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place, or of foreign volumes
+  /// that are no files in it: liesIn is their kind then. That is lost when the find comes back, and nothing but the
+  /// user's word tells which is right.
   std::vector<std::pair<std::uint64_t, std::uint64_t>> rivals;
   std::optional<resizer::FileBirths> fileBirths;
+  /// What its records have at the sectors that were asked for: they take long to read.
+  mutable std::map<std::uint64_t, std::optional<resizer::FilePlace>> filesAt;
   std::uint64_t birth = 0;         // of its volume, in seconds since 1970; 0: it tells none
   std::uint64_t volumeLength = 0;  // what its file system takes; the partition may be longer
   std::uint64_t oldTable = 0;      // the sector of the one in front of it; 0: none

@@ -104,7 +104,8 @@ WString withReason(const FoundPartition& find) {
     Lines places;
     for (const auto& [first, end] : find.rivals)
       places.push_back(fillText(Text::fromTo, formatSizeText(first, size), formatSizeText(end, size)));
-    reason = fillText(Text::reasonContested, join(places, u", "));
+    const WString kind = find.isCertain() ? escapeMarkup(find.liesIn) : WString();
+    reason = fillText(Text::reasonContested, join(places, u", "), kind);
   }
   return fillText(Text::findWithReason, contentsAndPlaceOf(find), reason);
 }

@@ -191,41 +191,6 @@ bool ExtProcessor::HasSpareSuperblocks() const {
   return true;
 }
 
-bool ExtProcessor::HasFileAt(std::uint64_t sector, std::uint64_t count) const {
-  const auto super = readStructure<Superblock>(Superblock::place);
-  const Layout layout(super);
-  const auto readInode = [&](std::uint32_t index) {
-    const std::uint32_t group = index / layout.inodesPerGroup, place = index % layout.inodesPerGroup;
-    const auto descriptor = readStructure<GroupDescriptor>(layout.descriptorBlock(group) * layout.blockSize +
-                                                           group % layout.descriptorsPerBlock * layout.descriptorSize);
-    const std::uint64_t table = super.join(descriptor.inodeTableLow, descriptor.inodeTableHigh);
-    if (table >= blockCount_) throw CorruptGroupDescriptor();
-    return readStructure<Inode>(table * layout.blockSize + std::uint64_t{place} * layout.inodeSize);
-  };
-  unsigned inodesLeft = 2000;  // a hostile volume could have millions there
-  const std::function<bool(std::uint32_t, int)> leadsToIt = [&](std::uint32_t index, int levelsBelow) {
-    if (index >= layout.inodeCount || inodesLeft == 0) return false;
-    --inodesLeft;
-    const Inode inode = readInode(index);
-    const bool isFolder = inode.type() == Inode::folder;
-    const std::uint64_t length = count * sectorSize_;
-    const bool isAsLong = inode.size() >= length && inode.size() - length < 64 << 10;
-    if (!isFolder && (inode.type() != Inode::regularFile || !isAsLong)) return false;
-    if (inode.has(Inode::holdsItsContent)) return false;
-    const std::optional<std::uint64_t> first = FindFirstBlock(inode);
-    if (!first || !isFolder) return first && *first * sectorsPerBlock_ == sector;
-    if (levelsBelow == 0) return false;
-    Fdisk::AlignedBuffer block(layout.blockSize);
-    ReadBlocks(*first, 1, block.data());
-    bool found = false;
-    forEachEntry(block.bytes(), layout.inodeCount, index, true, [&](const FolderEntry& entry) {
-      found = found || (entry.ordinal > 1 && leadsToIt(entry.index(), levelsBelow - 1));
-    });
-    return found;
-  };
-  return leadsToIt(Inode::rootFolder - 1, 2);
-}
-
 void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {
   auto super = readStructure<Superblock>(Superblock::place);
   // What the journal still holds could bring the old superblock back.

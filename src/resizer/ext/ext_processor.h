@@ -36,7 +36,7 @@ class ExtProcessor : public FSProcessor {
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   bool HasRootFolder() const override;
   bool HasSpareSuperblocks() const override;
-  bool HasFileAt(std::uint64_t sector, std::uint64_t count) const override;
+  std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<std::uint64_t> ReadBirth() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
@@ -130,6 +130,13 @@ class ExtProcessor : public FSProcessor {
 
  private:
   std::optional<std::uint64_t> FindFirstBlock(const Ext::Inode& inode) const;
+
+  // ext_processor_files.cpp
+  bool isFree(std::uint64_t block) const;
+  std::uint32_t countWrittenInodes(std::uint32_t group) const;
+  /// As long as the user wants more.
+  void forEachFile(const std::function<bool(const Ext::Inode&)>& use) const;
+
   void takeCensusFromSuperblock();
   void takeKnownCounts(const GenericPartitionInfo& known);
   std::uint64_t CountDataBlocks() const;

@@ -15,6 +15,7 @@
 
 #include "resizer/errors.h"
 #include "resizer/file_births.h"
+#include "resizer/file_place.h"
 #include "resizer/framework/bitmap.h"
 #include "resizer/framework/block_remap_disk.h"
 #include "resizer/framework/number_array.h"
@@ -72,9 +73,8 @@ class FSProcessor {
   virtual bool HasRootFolder() const { return true; }
   /// False when something lies over one of its spare superblocks. A volume in use never loses them.
   virtual bool HasSpareSuperblocks() const { return true; }
-  /// Whether a file that is as long, or up to a large page longer, begins at that sector, in the root folder or in one
-  /// of its folders. False for a type that can't say.
-  virtual bool HasFileAt(std::uint64_t /*sector*/, std::uint64_t /*count*/) const { return false; }
+  /// Which part of which file lies at that sector. Nothing for a type that can't say.
+  virtual std::optional<FilePlace> FindFileAt(std::uint64_t /*sector*/) { return std::nullopt; }
   /// Of some of the first files. Nothing for a type whose ids are never given twice.
   virtual std::optional<FileBirths> ReadFileBirths() const { return std::nullopt; }
   /// When the volume was made, in seconds since 1970. Nothing for a type that doesn't tell.

@@ -91,7 +91,7 @@ Step fileAt(std::uint64_t firstMiB, std::uint64_t countMiB, std::uint64_t volume
   constexpr std::uint64_t perBlock = 8;
   const std::string first = std::to_string((firstMiB * MiB - volumeStart) / perBlock);
   return shell("printf 'write /dev/null swap\\nsif swap flags 0\\nsif swap block[0] " + first + "\\nsif swap size " +
-               std::to_string(countMiB << 20) +
+               std::to_string(countMiB << 20) + "\\nsetb " + first +
                "\\n' | debugfs -w -f - \"$disk?offset=" + std::to_string(volumeStart * 512) + "\"");
 }
 
@@ -304,8 +304,8 @@ const Case cases[] = {
     {"ASwapPartitionBetweenALoadersAndABtrfsOverAnOlderVolume",
      {emptyTable, volume(64, 199 * MiB, ext4), fileAt(9, 20, 64), at(9, 20, swap), at(29, 100, btrfs)},
      "0+199 9+20 Btrfs:29+100",
-     "dos 1:0+199",
-     Sectors{0},
+     "dos",
+     Sectors{},
      false},
     {"ASwapPartitionInFrontOfTheLastMebibytesOverAnOlderVolume",
      {emptyTable, at(100, 98, ext4), fileAt(178, 20, 100 * MiB), at(178, 20, swap)},
@@ -714,6 +714,31 @@ const Case cases[] = {
      "dos 1:31+20"},
 
     // Older and newer.
+    {"AnXfsInTheFreeRoomOfAnOlderExt4",
+     {emptyTable, at(1, 199, ext4), at(60, 60, xfs)},
+     "1+199 XFS:60+60",
+     "dos",
+     Sectors{},
+     false},
+    {"ABtrfsWhereAnOlderExt4HadAFile",
+     {emptyTable, at(1, 199, ext4), fileAt(60, 20, MiB), at(60, 60, btrfs), at(130, 20, ext4)},
+     "1+199 130+20 Btrfs:60+60",
+     "dos",
+     Sectors{},
+     false},
+    {"AnOlderXfsInAPartitionOfAGptThatSectorZeroNoLongerNames",
+     {table("label: gpt\\n1M,190M"), at(60, 60, xfs), at(1, 190, ext4), zeroed(0, 1)},
+     "1+190 XFS:60+60",
+     "gpt 1:1+190",
+     std::nullopt},
+    {"AnXfsInADiskImageThatWasDeletedFromAFind",
+     {emptyTable, at(1, 100, ext4), guestDisk(20 * MiB, 40 * MiB, {table("label: dos\\n1M,32M"), at(1, 32, xfs)})},
+     "1+100 XFS:21+32",
+     "dos 1:1+100"},
+    {"AnImageOfAnXfsInPiecesAtTheEndOfAFind",
+     {emptyTable, at(1, 60, ext4), fileAt(40, 60, MiB), at(40, 60, xfs), at(61, 60, ext4)},
+     "1+60 61+60 XFS:40+21",
+     "dos 1:1+60 2:61+60"},
     {"AFindWithoutItsFolders",
      {emptyTable, at(1, 20, ext4), zeroed(MiB + 8, 2 * MiB), at(30, 10, ext4)},
      "1+20(overwritten) 30+10",

@@ -12,6 +12,7 @@
 #include "app/recovery/recovery_queue.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/format/remains.h"
+#include "resizer/fs_type.h"
 
 namespace {
 
@@ -423,6 +424,16 @@ void check(unsigned seed) {
     if (history.swapFiles.contains(entry.first) && hasNeighbour) continue;
     EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
         << entry << " was never a partition";
+  }
+  // An older ext volume knows that it has no such file.
+  for (const FoundPartition& find : search.finds) {
+    const std::uint32_t type = find.details->fileSystem;
+    if (find.state != FoundPartition::queued || type < resizer::FSType::ext4 || type > resizer::FSType::ext2) continue;
+    for (const Partition& partition : history.living) {
+      const bool tellsLength = partition.kind->name != "luks" && partition.kind->name != "bcache";
+      const bool isIn = partition.first > find.start && partition.first < find.volumeEnd();
+      EXPECT_FALSE(isIn && partition.kind->isForeign && tellsLength) << find.start << " lies over " << partition.first;
+    }
   }
   // An MBR may have none for all partitions of a GPT, nor for what half a table leaves out.
   const bool isGptBack = !history.isGpt || isNamedGpt(history.disk);

@@ -1,0 +1,53 @@
+// What volumes say of the files at their sectors, judged by other makers' tools.
+#include <gtest/gtest.h>
+
+#include "analysis.h"
+#include "support/temporary_folder.h"
+
+namespace {
+
+constexpr std::uint64_t mebibyte = 1 << 20;
+
+TEST(ExtFiles, AreFoundByAnyOfTheirSectors) {
+  const TemporaryFolder folder;
+  // Most are in more pieces than an inode has room for.
+  runTool("cd " + folder.path() +
+          "; mkdir deep; mkdir deep/er; pieces() { for i in 0 2 4 6 8 10; do "
+          "yes $1 | dd of=$1 bs=1M seek=$i count=1 iflag=fullblock conv=notrunc; done; truncate -s 20M $1; }; "
+          "pieces deep/er/disk; printf '\\125\\252' | dd of=deep/er/disk bs=1 seek=510 conv=notrunc; pieces film; "
+          "yes | head -c 3M > deep/swap 2>&1");
+  const struct {
+    std::string file;
+    std::uint64_t offset, foundSize;
+    bool isInDiskImage;
+  } cases[] = {{"deep/er/disk", 6 * mebibyte, 20 * mebibyte, true},
+               {"deep/er/disk", 0, 20 * mebibyte, false},
+               {"film", 0, 20 * mebibyte, false},
+               {"film", 8 * mebibyte, 0, false},  // that holds no volume
+               {"deep/swap", 0, 3 * mebibyte, false}};
+  for (const std::string options :
+       {"-t ext4 -b 4096", "-t ext4 -b 1024 -O meta_bg,^resize_inode,64bit", "-t ext4 -b 4096 -O bigalloc -C 65536",
+        "-t ext4 -b 1024 -O ^metadata_csum,^uninit_bg", "-t ext3 -b 1024", "-t ext2 -b 4096"}) {
+    SCOPED_TRACE(options);
+    Volume volume("mke2fs -q -d " + folder.path() + " " + options, 300 * mebibyte, 512);
+    resizer::GenericPartitionInfo partition = partitionOn(volume);
+    ASSERT_TRUE(resizer::ProbePartition(partition).ok());
+    const std::uint64_t blockSize = partition.sectorsPerBlock * 512;
+    for (const auto& given : cases) {
+      SCOPED_TRACE(given.file + " " + std::to_string(given.offset));
+      const std::string block = std::to_string(given.offset / blockSize);
+      const std::uint64_t place =
+          std::stoull(volume.run("debugfs -R 'bmap /" + given.file + " " + block + "' {} 2>/dev/null"));
+      const auto found = resizer::FindFileAt(partition, place * partition.sectorsPerBlock);
+      ASSERT_TRUE(found);
+      EXPECT_EQ(found->fileSize, given.foundSize);
+      EXPECT_EQ(found->isInDiskImage, given.isInDiskImage);
+      EXPECT_EQ(found->offset, given.foundSize != 0 ? given.offset : 0);
+    }
+    for (const std::uint64_t free : {partition.fileSystemSize - partition.sectorsPerBlock, 200 * mebibyte / 512}) {
+      EXPECT_EQ(resizer::FindFileAt(partition, free).value().fileSize, 0u);
+    }
+  }
+}
+
+}  // namespace
