@@ -409,29 +409,10 @@ class Weighing {
     });
   }
 
-  std::optional<resizer::FilePlace> findFileAt(const FoundPartition& host, std::uint64_t sector) const {
-    const auto [known, isNew] = host.filesAt.try_emplace(sector);
-    if (isNew) {
-      PartitionParameters volume;
-      initDiskExtent(volume, &disk_, host.start, host.volumeLength);
-      volume.type = host.details->fileSystem;
-      known->second = resizer::FindFileAt(volume, sector - host.start);
-    }
-    return known->second;
-  }
-
-  /// Of a swap area. Its last page may hold less than a whole one.
-  bool hasFileAt(const FoundPartition& host, const FoundPartition& find) const {
-    constexpr std::uint64_t largestPage = 64 << 10;
-    const std::optional<resizer::FilePlace> file = findFileAt(host, find.start);
-    const std::uint64_t length = find.volumeLength * disk_.sectorSize();
-    return file && file->offset == 0 && file->fileSize >= length && file->fileSize - length < largestPage;
-  }
-
   /// By the host's own records: whether the foreign volume that begins in it is a file there, or in the image of a
   /// disk. Nothing when they don't tell.
   std::optional<bool> isFileIn(const FoundPartition& host, const Note& note) const {
-    const std::optional<resizer::FilePlace> file = findFileAt(host, note.start);
+    const std::optional<resizer::FilePlace> file = findFileAt(disk_, host, note.start);
     if (!file) return std::nullopt;
     return file->isInDiskImage || (file->offset == 0 && file->fileSize / disk_.sectorSize() >= note.length);
   }
@@ -458,8 +439,9 @@ class Weighing {
       const std::uint64_t end = note.start + note.length;
       const auto isIt = [&](const ForeignVolume& v) { return v.start == note.start && v.length == note.length; };
       if (note.length == 0 || note.start <= find.start || end > find.volumeEnd() ||
-          !isUsualStart(note.start, disk_.sectorSize()) || notes_.guestPartitions.contains(note.start) ||
-          std::ranges::none_of(volumes_, isIt) || isFileIn(find, note).value_or(true)) {
+          (note.birth != 0 && note.birth < find.lastWrite) || !isUsualStart(note.start, disk_.sectorSize()) ||
+          notes_.guestPartitions.contains(note.start) || std::ranges::none_of(volumes_, isIt) ||
+          isFileIn(find, note).value_or(true)) {
         continue;
       }
       find.rivals.emplace_back(note.start, end);
@@ -473,7 +455,7 @@ class Weighing {
   bool isSwapFileIn(const FoundPartition& host, const FoundPartition& find) const {
     return find.details->fileSystem == resizer::FSType::linuxSwap && host.isCertain() && oldLengthAt(find.start) == 0 &&
            !hasNeighbourInFront(find) && !hasNeighbourBehind(find) &&
-           !endlessVolumeBefore(host.volumeEnd(), regionAt(host.start)) && hasFileAt(host, find);
+           !endlessVolumeBefore(host.volumeEnd(), regionAt(host.start)) && hasFileAt(disk_, host, find);
   }
 
   /// Any other find in one that is certain conflicts with it instead, and one in an overwritten one is mostly what
@@ -770,7 +752,7 @@ class Weighing {
   /// Of a swap area. One in pieces only seems to reach out of its volume.
   bool isFileOfFind(const FoundPartition& find) const {
     return find.details->fileSystem == resizer::FSType::linuxSwap &&
-           findAround(find.start, [&](const FoundPartition& host) { return hasFileAt(host, find); });
+           findAround(find.start, [&](const FoundPartition& host) { return hasFileAt(disk_, host, find); });
   }
 
   /// Whether something else was in its place, too: it may be a file there, or older. Finds that exclude one another are

@@ -85,6 +85,7 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   found.isPartlyOverwritten = resizer::HasLostSpareSuperblocks(volume);
   found.fileBirths = resizer::FindFileBirths(volume);
   found.birth = resizer::FindBirth(volume).value_or(0);
+  found.lastWrite = resizer::FindLastWrite(volume).value_or(0);
   if (const std::optional<OldTable> table = findOldTable(disk, place)) {
     found.oldTable = table->sector;
     found.oldLength = table->length;
@@ -171,4 +172,22 @@ std::vector<FoundPartition> findUnderReserved(stddisk& disk) {
   // What lies wholly under it may be left from any time, unless the next one has only lost its start.
   if (finds.empty() || finds.back().volumeEnd() <= end) return {};
   return finds;
+}
+
+std::optional<resizer::FilePlace> findFileAt(stddisk& disk, const FoundPartition& host, std::uint64_t sector) {
+  const auto [known, isNew] = host.filesAt.try_emplace(sector);
+  if (isNew) {
+    PartitionParameters volume;
+    initDiskExtent(volume, &disk, host.start, host.volumeLength);
+    volume.type = host.details->fileSystem;
+    known->second = resizer::FindFileAt(volume, sector - host.start);
+  }
+  return known->second;
+}
+
+bool hasFileAt(stddisk& disk, const FoundPartition& host, const FoundPartition& swapArea) {
+  constexpr std::uint64_t largestPage = 64 << 10;
+  const std::optional<resizer::FilePlace> file = findFileAt(disk, host, swapArea.start);
+  const std::uint64_t length = swapArea.volumeLength * disk.sectorSize();
+  return file && file->offset == 0 && file->fileSize >= length && file->fileSize - length < largestPage;
 }

@@ -390,16 +390,16 @@ void undelete_class::add(stddisk& disk, const FoundPartition& found) {
   closeLook_.from.insert({found.start + 1, end});
 }
 
-static bool isSwapFile(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
+static bool isSwapFile(stddisk& disk, const FoundPartition& find, const std::vector<FoundPartition>& finds) {
   const auto isSwapArea = [](const FoundPartition& f) { return f.details->fileSystem == resizer::FSType::linuxSwap; };
   if (!isSwapArea(find) || !find.rivals.empty()) return false;
   return std::ranges::any_of(finds, [&](const FoundPartition& host) {
     const bool isInHost = host.disk == find.disk && host.start < find.start && find.start < host.volumeEnd();
     if (!isInHost || !host.isHidden) return isInHost && host.isCertain() && !find.isCertain() && !find.isNoFile;
     // That sways no other find, for it may be older. Then something has mostly taken its place.
-    return std::ranges::none_of(finds, [&](const FoundPartition& other) {
-      return other.isCertain() && !isSwapArea(other) && host.isOutdatedBy(other);
-    });
+    return hasFileAt(disk, host, find) && std::ranges::none_of(finds, [&](const FoundPartition& other) {
+             return other.isCertain() && !isSwapArea(other) && host.isOutdatedBy(other);
+           });
   });
 }
 
@@ -413,7 +413,7 @@ void undelete_class::weigh(std::uint64_t number) {
   }
   for (FoundPartition& find : finds) {
     if (find.disk != number) continue;
-    find.isSwapFile = isSwapFile(find, finds);
+    find.isSwapFile = isSwapFile(*disk, find, finds);
     if (find.isSwapFile && find.isCertain()) find.doubt = FoundPartition::Doubt::inOtherFind;
   }
   // What the search hasn't come to may reach the disk's end, where a GPT would put its second copy.
