@@ -152,7 +152,8 @@ std::vector<FoundPartition> findUnderReserved(stddisk& disk) {
   const std::uint64_t end = reserved->first + reserved->count;
   // Older Windows makes it 128 MB long, and that covers the starts of the first three partitions of a newer one.
   std::vector<std::uint64_t> starts = {63};
-  for (std::uint64_t start = mebibyte; start < end; start += mebibyte) starts.push_back(start);
+  const std::uint64_t longest = 129 * mebibyte;  // an entry may claim the whole disk
+  for (std::uint64_t start = mebibyte; start < std::min(end, longest); start += mebibyte) starts.push_back(start);
 
   std::vector<FoundPartition> finds;
   for (const std::uint64_t start : starts) {

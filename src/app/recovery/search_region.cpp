@@ -42,6 +42,11 @@ std::vector<SearchRegion> collectSearchRegions(std::vector<LockedDisk>* lockedDi
   lu_api_set(Do::selectDisk, 0);
   for (lu_api_set(Do::nextDisk, 1); const std::uint64_t disk = lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 1)) {
     if (lu_api_get(Ask::coveringType) != 0 || lu_api_get(Ask::isVolumeDisk)) continue;
+    if (isUnplugged(disk)) {
+      const stddisk& gone = *findDiskByNumber(static_cast<std::uint32_t>(disk));
+      regions.push_back({disk, 0, gone.lastSector() + 1, nullptr});  // the search names it
+      continue;
+    }
     const std::size_t before = regions.size();
     lu_api_set(Do::filterDisk, disk);
     lu_api_set(Do::selectHolder, 0);
