@@ -369,6 +369,42 @@ TEST(GroupHistory, WritesAMirrorWhoseOtherDiskWasCleared) {
   EXPECT_EQ(history.shown.at(1).state, 1u) << history.story;
 }
 
+TEST(GroupHistory, ReadsTheNewerHalfOfAMirrorOnADiskWhoseCopyWasCleared) {
+  History history = History::of(4);
+  for (const Step& step : std::vector<Step>{{Act::create, 1, {1}, unit, LdmVolType::Simple},
+                                            {Act::create, 2, {2, 3, 4}, 2 * unit, LdmVolType::Raid5},
+                                            {Act::take, 0, {2}},
+                                            {Act::take, 0, {3}},
+                                            {Act::mirror, 1, {4}},
+                                            {Act::take, 0, {1}},
+                                            {Act::write, 1},
+                                            {Act::swap},
+                                            {Act::take, 0, {1}},
+                                            {Act::create, 3, {3}, unit, LdmVolType::Simple},
+                                            {Act::putBack, 0, {4}},
+                                            {Act::copy, 0, {4, 5}, 1},
+                                            {Act::clear, 0, {5}},
+                                            {Act::putBack, 0, {1}},
+                                            {Act::putBack, 0, {4}}})
+    history.run(step);
+  ASSERT_TRUE(history.shown.contains(1)) << history.story;
+  EXPECT_EQ(history.shown.at(1).state, 3u) << "the older half is read\n" << history.story;
+}
+
+TEST(GroupHistory, RepairsWithADiskWhoseCopyWasClearedAfterADeletion) {
+  History history = History::of(3);
+  for (const Step& step : std::vector<Step>{{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},
+                                            {Act::create, 2, {1, 2, 3}, unit, LdmVolType::Raid5},
+                                            {Act::copy, 0, {2, 4}, 1},
+                                            {Act::remove, 2},
+                                            {Act::create, 3, {1, 4, 3}, unit, LdmVolType::Raid5},
+                                            {Act::clear, 0, {4}},
+                                            {Act::putBack, 0, {2}},
+                                            {Act::reactivate, 1}})
+    history.run(step);
+  EXPECT_EQ(history.shown.at(1).state, 1u) << history.story;
+}
+
 TEST(GroupHistory, TakesDisksBackThoughHalvesOfARaid5WereUsedApart) {
   History history = History::of(4);
   for (const Step& step : std::vector<Step>{{Act::create, 1, {1, 2, 3, 4}, 3 * unit, LdmVolType::Raid5},

@@ -322,7 +322,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   // The group can't have deleted what the disk got after their last store together. The members that should hold the
   // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
   const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
-    const bool isNews = past.mayBeNewest && commitIdOf(plex) > asKnown.LogId;
+    // Of a disk whose copy was cleared, the group has forgotten their last store: the other disks tell.
+    const bool wasDeleted = asKnown.LogId == 0 && wasDeletedWithOthers(group, own, plex, databases);
+    const bool isNews = past.mayBeNewest && commitIdOf(plex) > asKnown.LogId && !wasDeleted;
     // Without another half, what a volume has grown by is nowhere else.
     const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
     const bool mayHaveGrown = !hasMirrors(type) && !hasParity(type);
@@ -382,7 +384,8 @@ std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& gr
       const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
       const Vblk* known = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
       const LdmDisk* disk = known ? group.findDiskByRid(known->rid) : nullptr;
-      const bool hasLeft = known && known->as<DiskFields>()->LogId == 0;  // becomeCleared (members)
+      // See becomeCleared (members). Once the disk itself is there, its half may be the newer one.
+      const bool hasLeft = disk && !disk->isUsable() && known->as<DiskFields>()->LogId == 0;
       return disk && !hasLeft && place.DiskRID != ownRecord->rid && !own.records.waitsForData(*piece) &&
              disk->heads.vmdb.timestamp.value() < group.dbTimestamp &&
              !findPiece(group.records, *known, own.records, place);
