@@ -10,6 +10,7 @@
 #include "fdisk/ldm/group/group.h"
 #include "group_history.h"
 
+using Fdisk::Ldm::LdmVolumeState;
 using namespace Histories;
 
 namespace {
@@ -319,7 +320,7 @@ TEST(GroupHistory, BringsARaid5VolumeBackThatOnlyTheDiskOfItsOldColumnHasDeleted
   for (const Step& step : steps) history.run(step);
   for (const unsigned volume : {1, 2, 3}) {
     ASSERT_TRUE(history.shown.contains(volume)) << history.story;
-    EXPECT_EQ(history.shown.at(volume).state, static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy));
+    EXPECT_EQ(history.shown.at(volume).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy));
   }
 }
 
@@ -352,94 +353,102 @@ TEST(GroupHistory, KeepsWhatIsOnADiskWhoseCopyWasCleared) {
   }
 }
 
-TEST(GroupHistory, WritesAMirrorWhoseOtherDiskWasCleared) {
-  History history = History::of(4);
-  for (const Step& step : std::vector<Step>{{Act::create, 1, {4, 1}, 3 * unit, LdmVolType::Mirrored},
-                                            {Act::create, 2, {2, 1, 4, 3}, 3 * unit, LdmVolType::Raid5},
-                                            {Act::take, 0, {2}},
-                                            {Act::take, 0, {3}},
-                                            {Act::create, 3, {4}, unit, LdmVolType::Simple},
-                                            {Act::swap},
-                                            {Act::clear, 0, {2}},
-                                            {Act::putBack, 0, {1}},
-                                            {Act::putBack, 0, {4}},
-                                            {Act::clear, 0, {4}}})
-    history.run(step);
-  ASSERT_TRUE(history.shown.contains(1)) << history.story;
-  EXPECT_EQ(history.shown.at(1).state, 1u) << history.story;
+struct Past {
+  std::string name;
+  unsigned disks;
+  std::vector<Step> steps;
+  unsigned volume;
+  LdmVolumeState state;
+};
+class VolumeWithAPast : public testing::TestWithParam<Past> {};
+
+TEST_P(VolumeWithAPast, IsWhatItsDisksAllow) {
+  const Past& past = GetParam();
+  History history = History::of(past.disks);
+  for (const Step& step : past.steps) history.run(step);
+  ASSERT_TRUE(history.shown.contains(past.volume)) << history.story;
+  EXPECT_EQ(history.shown.at(past.volume).state, static_cast<std::uint32_t>(past.state)) << history.story;
 }
 
-TEST(GroupHistory, ReadsTheNewerHalfOfAMirrorOnADiskWhoseCopyWasCleared) {
-  History history = History::of(4);
-  for (const Step& step : std::vector<Step>{{Act::create, 1, {1}, unit, LdmVolType::Simple},
-                                            {Act::create, 2, {2, 3, 4}, 2 * unit, LdmVolType::Raid5},
-                                            {Act::take, 0, {2}},
-                                            {Act::take, 0, {3}},
-                                            {Act::mirror, 1, {4}},
-                                            {Act::take, 0, {1}},
-                                            {Act::write, 1},
-                                            {Act::swap},
-                                            {Act::take, 0, {1}},
-                                            {Act::create, 3, {3}, unit, LdmVolType::Simple},
-                                            {Act::putBack, 0, {4}},
-                                            {Act::copy, 0, {4, 5}, 1},
-                                            {Act::clear, 0, {5}},
-                                            {Act::putBack, 0, {1}},
-                                            {Act::putBack, 0, {4}}})
-    history.run(step);
-  ASSERT_TRUE(history.shown.contains(1)) << history.story;
-  EXPECT_EQ(history.shown.at(1).state, 3u) << "the older half is read\n" << history.story;
-}
+const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
+                       4,
+                       {{Act::create, 1, {4, 1}, 3 * unit, LdmVolType::Mirrored},
+                        {Act::create, 2, {2, 1, 4, 3}, 3 * unit, LdmVolType::Raid5},
+                        {Act::take, 0, {2}},
+                        {Act::take, 0, {3}},
+                        {Act::create, 3, {4}, unit, LdmVolType::Simple},
+                        {Act::swap},
+                        {Act::clear, 0, {2}},
+                        {Act::putBack, 0, {1}},
+                        {Act::putBack, 0, {4}},
+                        {Act::clear, 0, {4}}},
+                       1,
+                       LdmVolumeState::Healthy},
+                      {"AMirrorWhoseNewerHalfIsOnADiskWhoseCopyWasCleared",
+                       4,
+                       {{Act::create, 1, {1}, unit, LdmVolType::Simple},
+                        {Act::create, 2, {2, 3, 4}, 2 * unit, LdmVolType::Raid5},
+                        {Act::take, 0, {2}},
+                        {Act::take, 0, {3}},
+                        {Act::mirror, 1, {4}},
+                        {Act::take, 0, {1}},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::take, 0, {1}},
+                        {Act::create, 3, {3}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {4}},
+                        {Act::copy, 0, {4, 5}, 1},
+                        {Act::clear, 0, {5}},
+                        {Act::putBack, 0, {1}},
+                        {Act::putBack, 0, {4}}},
+                       1,
+                       LdmVolumeState::Failed},
+                      {"ARaid5OnADiskWhoseCopyWasClearedAfterADeletion",
+                       3,
+                       {{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},
+                        {Act::create, 2, {1, 2, 3}, unit, LdmVolType::Raid5},
+                        {Act::copy, 0, {2, 4}, 1},
+                        {Act::remove, 2},
+                        {Act::create, 3, {1, 4, 3}, unit, LdmVolType::Raid5},
+                        {Act::clear, 0, {4}},
+                        {Act::putBack, 0, {2}},
+                        {Act::reactivate, 1}},
+                       1,
+                       LdmVolumeState::Healthy},
+                      {"ANewOneWhereHalvesOfARaid5WereUsedApart",
+                       4,
+                       {{Act::create, 1, {1, 2, 3, 4}, 3 * unit, LdmVolType::Raid5},
+                        {Act::take, 0, {3}},
+                        {Act::take, 0, {4}},
+                        byOther({Act::create, 2, {2}, unit, LdmVolType::Simple}),
+                        byOther({Act::create, 3, {1}, unit, LdmVolType::Simple}),
+                        {Act::swap},
+                        {Act::create, 4, {3}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {1}},
+                        {Act::putBack, 0, {2}},
+                        {Act::create, 5, {3}, unit, LdmVolType::Simple},
+                        {Act::create, 6, {1}, unit, LdmVolType::Simple}},
+                       6,
+                       LdmVolumeState::Healthy},
+                      {"ARaid5WhoseDisksMeetTheOneThatDeletedItOneByOne",
+                       3,
+                       {{Act::create, 1, {1, 2, 3}, 2 * unit, LdmVolType::Raid5},
+                        {Act::take, 0, {3}},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::remove, 1},
+                        {Act::putBack, 0, {2}},
+                        {Act::create, 2, {2}, unit, LdmVolType::Simple},
+                        {Act::swap},
+                        {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {2}},
+                        {Act::putBack, 0, {3}},
+                        {Act::reactivate, 1}},
+                       1,
+                       LdmVolumeState::Healthy}};
 
-TEST(GroupHistory, RepairsWithADiskWhoseCopyWasClearedAfterADeletion) {
-  History history = History::of(3);
-  for (const Step& step : std::vector<Step>{{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},
-                                            {Act::create, 2, {1, 2, 3}, unit, LdmVolType::Raid5},
-                                            {Act::copy, 0, {2, 4}, 1},
-                                            {Act::remove, 2},
-                                            {Act::create, 3, {1, 4, 3}, unit, LdmVolType::Raid5},
-                                            {Act::clear, 0, {4}},
-                                            {Act::putBack, 0, {2}},
-                                            {Act::reactivate, 1}})
-    history.run(step);
-  EXPECT_EQ(history.shown.at(1).state, 1u) << history.story;
-}
-
-TEST(GroupHistory, TakesDisksBackThoughHalvesOfARaid5WereUsedApart) {
-  History history = History::of(4);
-  for (const Step& step : std::vector<Step>{{Act::create, 1, {1, 2, 3, 4}, 3 * unit, LdmVolType::Raid5},
-                                            {Act::take, 0, {3}},
-                                            {Act::take, 0, {4}},
-                                            byOther({Act::create, 2, {2}, unit, LdmVolType::Simple}),
-                                            byOther({Act::create, 3, {1}, unit, LdmVolType::Simple}),
-                                            {Act::swap},
-                                            {Act::create, 4, {3}, unit, LdmVolType::Simple},
-                                            {Act::putBack, 0, {1}},
-                                            {Act::putBack, 0, {2}},
-                                            {Act::create, 5, {3}, unit, LdmVolType::Simple},
-                                            {Act::create, 6, {1}, unit, LdmVolType::Simple}})
-    history.run(step);
-  EXPECT_TRUE(history.shown.contains(6)) << history.story;
-}
-
-TEST(GroupHistory, KeepsARaid5VolumeWhoseDisksMeetTheOneThatDeletedItOneByOne) {
-  History history = History::of(3);
-  const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3}, 2 * unit, LdmVolType::Raid5},
-                                   {Act::take, 0, {3}},
-                                   {Act::write, 1},
-                                   {Act::swap},
-                                   {Act::remove, 1},
-                                   {Act::putBack, 0, {2}},
-                                   {Act::create, 2, {2}, unit, LdmVolType::Simple},
-                                   {Act::swap},
-                                   {Act::create, 3, {1}, unit, LdmVolType::Simple},
-                                   {Act::putBack, 0, {2}},
-                                   {Act::putBack, 0, {3}},
-                                   {Act::reactivate, 1}};
-  for (const Step& step : steps) history.run(step);
-  ASSERT_TRUE(history.shown.contains(1)) << history.story;
-  EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(Fdisk::Ldm::LdmVolumeState::Healthy));
-}
+INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
+                         [](const auto& each) { return each.param.name; });
 
 TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDeleted) {
   const std::vector<Step> histories[] = {{{Act::create, 2, {2, 1}, 6 * unit, LdmVolType::Spanned},
