@@ -218,8 +218,10 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
       return entry.inUse && !isReserved && entry.first == volume.first && entry.last + 1 < volume.end();
     };
     if (isWhole(volume) && std::ranges::any_of(entries, cutsOff)) return true;
-    // Entries that are lost were written over, by what lies there now.
-    const bool counts = volume.standing != LostVolume::doubted || volume.isChosen || lostItsEntries;
+    // Entries that are lost were written over, by what lies there now. The GPT of a smaller disk was never at the end
+    // of this one, so it doesn't show what reaches there to be older.
+    const bool counts = volume.standing != LostVolume::doubted || volume.isChosen || lostItsEntries ||
+                        (layout.state.isOfSmallerDisk && reachesBackup(disk, volume));
     if (counts && liesWhereGptDoes(disk, volume) && !meetsChosenWitness(volume)) return true;
     return !isGptBorneOut && (isWhole(volume) || volume.isChosen) && std::ranges::any_of(entries, contradicts);
   });

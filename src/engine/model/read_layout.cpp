@@ -296,6 +296,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   if (gpt && (isStillDynamic(*gpt, medium) || (dynamicHeader && isKnownToGroup(*dynamicHeader, disk)))) {
     return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
   }
+  const std::uint64_t secondCopy = gpt ? gpt->backupHeader() : 0;
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
@@ -310,6 +311,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
+  layout.state.isOfSmallerDisk = layout.gpt() && secondCopy != 0 && secondCopy < disk.lastSector();
   layout.state.isAssumedGpt = layout.gpt() && gpt && gpt->isAssumed();
   layout.state.namesGpt = wasGpt;
   if (dynamicHeader) layout.state.isStrayGpt = false;
