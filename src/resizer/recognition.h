@@ -36,7 +36,6 @@ std::optional<FilePlace> FindFileAt(const GenericPartitionInfo& partition, std::
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition);
 /// When it was made, in seconds since 1970.
 std::optional<std::uint64_t> FindBirth(const GenericPartitionInfo& partition);
-std::optional<std::uint64_t> FindLastWrite(const GenericPartitionInfo& partition);
 
 /// A disk that shows the file system as it will be once its journal is replayed; null for a type without such a view.
 Common::Error GetRemapDisk(const GenericPartitionInfo& source, std::unique_ptr<BlockRemapDisk>& view);

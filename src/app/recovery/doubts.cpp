@@ -439,9 +439,9 @@ class Weighing {
       const std::uint64_t end = note.start + note.length;
       const auto isIt = [&](const ForeignVolume& v) { return v.start == note.start && v.length == note.length; };
       if (note.length == 0 || note.start <= find.start || end > find.volumeEnd() ||
-          (note.birth != 0 && note.birth < find.lastWrite) || !isUsualStart(note.start, disk_.sectorSize()) ||
-          notes_.guestPartitions.contains(note.start) || std::ranges::none_of(volumes_, isIt) ||
-          isFileIn(find, note).value_or(true)) {
+          (note.lastUse != 0 && note.lastUse + resizer::RaidUse::day < find.birth) ||
+          !isUsualStart(note.start, disk_.sectorSize()) || notes_.guestPartitions.contains(note.start) ||
+          std::ranges::none_of(volumes_, isIt) || isFileIn(find, note).value_or(true)) {
         continue;
       }
       find.rivals.emplace_back(note.start, end);

@@ -71,7 +71,6 @@ struct FoundPartition {
   /// What its records have at the sectors that were asked for: they take long to read.
   mutable std::map<std::uint64_t, std::optional<resizer::FilePlace>> filesAt;
   std::uint64_t birth = 0;         // of its volume, in seconds since 1970; 0: it tells none
-  std::uint64_t lastWrite = 0;     // to its volume, the same way
   std::uint64_t volumeLength = 0;  // what its file system takes; the partition may be longer
   std::uint64_t oldTable = 0;      // the sector of the one in front of it; 0: none
   std::uint64_t oldLength = 0;     // of its partition, as that table has it; 0: it tells none

@@ -63,7 +63,7 @@ struct Extent {
   std::uint64_t length;  // 0: not told
   RaidUse raid = {};
   std::uint64_t lostData = 0;
-  std::uint64_t birth = 0;
+  std::uint64_t lastUse = 0;
 };
 using Measure = std::optional<Extent>;  // nothing for a spare superblock
 
@@ -86,10 +86,11 @@ Measure measureBitLocker(const Superblock& super) {
   return Extent{0, size ? size->value() : 0};
 }
 
-/// When its root folder was made, in seconds since 1970; 0: an older version tells none.
-std::uint64_t readXfsBirth(const Superblock& super) {
+/// When its root folder was last used, by any of its times, in seconds since 1970; 0: an older version tells none.
+std::uint64_t readXfsLastUse(const Superblock& super) {
   constexpr std::size_t blockSize = 4, rootFolder = 56, inodeSize = 104, inodesShift = 123, version = 4, flags = 120,
-                        birth = 144, size = 152;
+                        size = 152;
+  constexpr std::size_t times[] = {32, 40, 48, 144};  // read, written, changed, made
   constexpr std::uint64_t countsNanoseconds = 8, nanoseconds = 1'000'000'000, first = std::uint64_t{1} << 31;
   const std::uint64_t number = super.number<be64>(rootFolder), shift = super.number<be32>(inodesShift) >> 24;
   if (shift > 16 || number >> shift > UINT32_MAX) return 0;
@@ -97,9 +98,10 @@ std::uint64_t readXfsBirth(const Superblock& super) {
                                              (number & ((1u << shift) - 1)) * super.number<be16>(inodeSize));
   if (inode.size() < size || !inode.starts_with("IN") || inode[version] != 3) return 0;
   const Common::ByteView bytes(std::as_bytes(std::span(inode)));
-  const std::uint64_t time = bytes.at<be64>(birth)->value();
-  if ((bytes.at<be64>(flags)->value() & countsNanoseconds) == 0) return time >> 32;
-  return time / nanoseconds > first ? time / nanoseconds - first : 0;
+  std::uint64_t latest = 0;
+  for (const std::size_t place : times) latest = std::max(latest, bytes.at<be64>(place)->value());
+  if ((bytes.at<be64>(flags)->value() & countsNanoseconds) == 0) return latest >> 32;
+  return latest / nanoseconds > first ? latest / nanoseconds - first : 0;
 }
 
 Measure measureXfs(const Superblock& super) {
@@ -108,7 +110,7 @@ Measure measureXfs(const Superblock& super) {
   if (!super.isFollowedBy(super.number<be16>(sectorSize), "XAGF\0\0\0\1\0\0\0\0"sv)) return std::nullopt;
   return Extent{.before = 0,
                 .length = product(super.number<be64>(blocks), super.number<be32>(blockSize)),
-                .birth = readXfsBirth(super)};
+                .lastUse = readXfsLastUse(super)};
 }
 
 Measure measureBtrfs(const Superblock& super) {
@@ -206,7 +208,7 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
                               .erasesStart = kind.erasesStart,
                               .raid = extent->raid,
                               .lostData = extent->lostData,
-                              .birth = extent->birth};
+                              .lastUse = extent->lastUse};
 }
 
 bool isOfLibraryAlone(const std::string& signature) {
