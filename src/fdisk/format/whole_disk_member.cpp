@@ -65,7 +65,7 @@ struct Lifetime {
     constexpr std::uint64_t day = 24 * 60 * 60, year2000 = 946'684'800;
     const std::uint64_t now = std::time(nullptr);
     const std::uint64_t nextUse = next.end < now + day ? next.end : next.start;  // this clock may have fallen back
-    return end > year2000 && start <= end && end < next.start && next.start <= next.end && end + day < nextUse &&
+    return end > year2000 && start <= end && end < next.start && next.start <= next.end + day && end + day < nextUse &&
            nextUse < now + day;
   }
 };
