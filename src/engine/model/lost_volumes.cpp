@@ -206,6 +206,9 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   if (!isGptBorneOut && !layout.state.mayBeGpt) return true;
   const GptTableHolder* asRead = disk.getLayout(2).gpt();
   const bool lostItsEntries = asRead && std::ranges::none_of(asRead->table->slots, &GptSlot::inUse);
+  // The GPT of a smaller disk was never at the end of this one, so it doesn't show what reaches there to be older. One
+  // whose own partition ends there keeps its second copy in front.
+  const bool wouldTakeEnd = layout.state.isOfSmallerDisk && !hasPartitionOverGptCopy(disk);
   return std::ranges::any_of(others, [&](const LostVolume& volume) {
     const auto contradicts = [&](const GptSlot& entry) {
       return entry.inUse && entry.first < volume.end() && entry.last >= volume.first &&
@@ -218,10 +221,9 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
       return entry.inUse && !isReserved && entry.first == volume.first && entry.last + 1 < volume.end();
     };
     if (isWhole(volume) && std::ranges::any_of(entries, cutsOff)) return true;
-    // Entries that are lost were written over, by what lies there now. The GPT of a smaller disk was never at the end
-    // of this one, so it doesn't show what reaches there to be older.
+    // Entries that are lost were written over, by what lies there now.
     const bool counts = volume.standing != LostVolume::doubted || volume.isChosen || lostItsEntries ||
-                        (layout.state.isOfSmallerDisk && reachesBackup(disk, volume));
+                        (wouldTakeEnd && reachesBackup(disk, volume));
     if (counts && liesWhereGptDoes(disk, volume) && !meetsChosenWitness(volume)) return true;
     return !isGptBorneOut && (isWhole(volume) || volume.isChosen) && std::ranges::any_of(entries, contradicts);
   });
