@@ -1,0 +1,14 @@
+// Foreign volumes that lie wholly in a find: they are files there, or one of the two is older.
+#pragma once
+
+#include <optional>
+
+#include "app/recovery/doubts/surroundings.h"
+
+/// By the host's own records: whether the foreign volume that begins in it is a file there, or in the image of a
+/// disk. Nothing when they don't tell.
+std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note);
+
+/// Foreign volumes that lie in it where partitions do, and are no files there: either they or the find are older, and
+/// nothing tells which. What the table of a disk image names was a file, though that may be deleted.
+void addForeignRivals(const Surroundings& around, FoundPartition& find);

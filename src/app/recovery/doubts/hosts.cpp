@@ -1,0 +1,57 @@
+#include "app/recovery/doubts/hosts.h"
+
+#include <algorithm>
+
+#include "app/recovery/doubts/foreign_volumes.h"
+#include "app/recovery/doubts/neighbours.h"
+#include "app/recovery/probe.h"
+#include "engine/planning/placement.h"
+#include "resizer/fs_type.h"
+
+/// LVM divides what lies behind its first MiB into pieces of 4 MiB, unless told otherwise.
+static bool isLogicalVolume(const Surroundings& around, const FoundPartition& find, std::uint64_t lvmStart,
+                            std::uint64_t lvmLength) {
+  return find.start > lvmStart && find.volumeEnd() <= lvmStart + lvmLength &&
+         (find.start - lvmStart) % (4 * around.mebibyte) == around.mebibyte;
+}
+
+bool isInHeadlessLvm(const Surroundings& around, const FoundPartition& find) {
+  return std::ranges::any_of(around.notes.lvmVolumes, [&](const auto& lvm) {
+    // The first logical partition begins where the first logical volume did.
+    const bool isUnderTable = lvm.first * around.disk.sectorSize() >= 1 << 20;
+    const bool mayBeLogicalPartition = isUnderTable && (find.oldTable != 0 || find.follows(lvm.first));
+    return isLogicalVolume(around, find, lvm.first, lvm.second) && !mayBeLogicalPartition;
+  });
+}
+
+/// Where a volume was before it was moved, its old files say nothing of its new place.
+static bool liesInOldPlaceOf(const Surroundings& around, const FoundPartition& find, const FoundPartition& host) {
+  return around.findAround(host.start, [&](const FoundPartition& other) {
+    const bool wasPartition = other.isCertain() || other.doubt == FoundPartition::Doubt::copyOfPartition;
+    return &other != &find && wasPartition && other.isSameVolume(find);
+  });
+}
+
+bool isSwapFileIn(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+  return find.details->fileSystem == resizer::FSType::linuxSwap && host.isCertain() &&
+         around.oldLengthAt(find.start) == 0 && !hasNeighbourInFront(around, find) &&
+         !hasNeighbourBehind(around, find) &&
+         !endlessVolumeBefore(around, host.volumeEnd(), around.regionAt(host.start)) &&
+         hasFileAt(around.disk, host, find);
+}
+
+const FoundPartition* doubtfulHostOf(const Surroundings& around, const OverwrittenVolumes& overwritten,
+                                     const FoundPartition& find) {
+  return around.findAround(find.start, [&](const FoundPartition& host) {
+    const bool holdsFiles = host.details->fileSystem != resizer::FSType::linuxSwap;
+    const bool beginsLikePartition = find.oldTable != 0 || isUsualStart(find.start, around.disk.sectorSize());
+    const bool isMostlyNewer = beginsLikePartition && overwritten.wasOverwrittenWithItsHost(host);
+    if (!holdsFiles || liesInOldPlaceOf(around, find, host) || isMostlyNewer) return false;
+    const holder* partition = around.partitionAt(host.start);
+    const bool isOlder = partition && !around.mayBeTooShort(*partition);
+    const bool isLvm = host.details->fileSystem == resizer::FSType::lvm;
+    return around.isGuest(find) || (isLvm && isLogicalVolume(around, find, host.start, host.volumeLength)) ||
+           isSwapFileIn(around, host, find) ||
+           (!host.isCertain() && !isOlder && (isSound(host) || around.looksLikeFile(find)));
+  });
+}
