@@ -289,6 +289,7 @@ std::vector<Case> listCases() {
 
       // The engine's settings.
       {{{Do::newGuid, 0}}, nowhere},
+      {{{Do::setBackupSpeed, std::uint64_t{1} << 33}}, Do::setBackupSpeed, std::uint64_t{1} << 33},
       {{{Do::saveSetting, Do::selectDisk}}, Ask::savedSettingCount, 1},
       {{{Do::saveSetting, Do::selectDisk}, {Do::selectDisk, gptDisk}, {Do::restoreSetting, 0}}, Ask::disk, mbrDisk},
       {{{Do::saveFilter, 0}}, Ask::savedSettingCount, 9},

@@ -135,7 +135,7 @@ std::span<const Command> settingCommands() {
       {Code::setFlag79, nothing, keepFlag},
       {Code::setFlag368, nothing, keepFlag},
       {Code::setValue149, nothing, keepNumber},
-      {Code::setBackupSpeed, nothing, keepNumber},
+      {Code::setBackupSpeed, nothing, keepValue},
       {Code::setValue188, nothing, keepNumber},
       {Code::setValue189, nothing, keepValue},
   };
