@@ -43,30 +43,6 @@ INSTANTIATE_TEST_SUITE_P(Api, ApiBackup,
                                          "label: gpt\n2048,20480\n24576,20480\n"),
                          [](const auto& script) { return std::string(script.index ? "Gpt" : "Mbr"); });
 
-/// Knows what was written to its only disk, by the number of sectors that had changed.
-struct TrackingSource : MachineSource {
-  struct Tracked : ProvidedDisk {
-    explicit Tracked(const DiskImage& disk) : disk(disk) {}
-    std::string getTrackingName() override { return std::to_string(disk.writes().size()); }
-    Common::Error getChangedExtents(const std::string& baseline, Fdisk::SectorExtent range,
-                                    std::vector<Fdisk::SectorExtent>& changed) override {
-      for (std::size_t i = std::stoul(baseline); i < disk.writes().size(); ++i) {
-        const std::uint64_t sector = disk.writes()[i].sector;
-        if (sector >= range.first && sector - range.first < range.count) changed.push_back({sector, 1});
-      }
-      return {};
-    }
-    const DiskImage& disk;
-  };
-
-  explicit TrackingSource(Machine& machine) : MachineSource(machine), disk(*machine.disks[0]) {}
-  Common::Error lookupDiskByName(const std::string&, std::unique_ptr<ProvidedDisk>& found) override {
-    found = std::make_unique<Tracked>(disk);
-    return {};
-  }
-  const DiskImage& disk;
-};
-
 }  // namespace
 
 TEST_P(ApiBackup, GivesTheDiskBackAsItWas) {
@@ -456,7 +432,7 @@ TEST_P(ApiBackup, WritesOnlyWhatHasChangedWhereThatIsKnown) {
   lu_api_set(Do::selectDisk, firstDisk);
   lu_api_set(Do::setDiskLevel, 2);
   lu_api_set(Do::commitBackup, builderFor(backup));
-  lu_api_set(Do::openEmulatedComputer, reinterpret_cast<std::uint64_t>(new TrackingSource(machine)));
+  lu_api_set(Do::openEmulatedComputer, reinterpret_cast<std::uint64_t>(new MachineSource(machine)));
   lu_api_set(Do::selectDisk, 0);
   lu_api_set(Do::nextDisk, 0);
   const std::uint64_t target = lu_api_get(Ask::disk), archived = openArchive(backup);

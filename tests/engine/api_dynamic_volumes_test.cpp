@@ -7,6 +7,7 @@
 #include "engine/bridge/create_dynamic_volume.h"
 #include "engine/bridge/easy_volumes.h"
 #include "engine/bridge/local_computer.h"
+#include "engine/emulated_machine.h"
 #include "engine/files/open_partition.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/computer.h"
@@ -274,6 +275,35 @@ TEST_F(QueueOfGroup, ABackupOfAVolumeEndsWithOneOfItsDisks) {
   EXPECT_EQ(handleDeviceChange(), modelChanged);
   lu_api_set(Do::commitBackup, builder);
   EXPECT_EQ(lastError().code(), EngineError::backupFailed);
+}
+
+TEST_F(QueueOfGroup, SaysWhatChangedOnAnotherMachine) {
+  Machine machine{{&disks.image(1), &disks.image(2)}};
+  Backup backup;
+  const Recovery recovery("", {}, engineStartsWithCore);
+  lu_api_set(Do::openEmulatedComputer, reinterpret_cast<std::uint64_t>(new MachineSource(machine)));
+  lu_api_set(Do::selectHolderId, shown().begin()->first);
+  lu_api_set(Do::setPartitionLevel, 2);
+  const auto builder = reinterpret_cast<std::uint64_t>(static_cast<BackupImageBuilder*>(new ImageBuilder(backup)));
+  lu_api_set(Do::attachBuilder, builder);
+  ASSERT_EQ(backup.snapshots, 1);
+  const SavedPartition& saved = backup.disks.back().partitions.at(0);
+  auto& tracker = dynamic_cast<Fdisk::ChangeBlockTracker&>(*saved.snapshot);
+  const char* id = tracker.getTrackingId();
+  ASSERT_TRUE(id);
+  const std::string before = id;
+
+  const LdmDiskGroup group = disks.read();
+  const std::vector written(512, std::byte{0x77});
+  VolumeOfGroup(group, *group.records.findRecordByRid(group.volumes().at(0).rid), disks.sectors()).write(500, written);
+  std::vector<Fdisk::SectorExtent> changed;
+  EXPECT_EQ(tracker.getChangedExtents(before.c_str(), {0, size}, changed).describe(), u"");
+  EXPECT_THAT(changed, ElementsAre(Fdisk::SectorExtent{500, 1}));
+  machine.handler->refresh();
+  handleDeviceChange();
+  lu_api_set(Do::commitBackup, builder);
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_EQ(saved.sectors->sector(500), written);
 }
 
 TEST_F(QueueOfGroup, NoticesThatOthersHaveChangedTheGroup) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/emulated/cbt_snapshot_volume.h"
+#include "engine/emulated/emulated_computer.h"
 #include "engine/model/holders.h"
 #include "engine/model/model.h"
 #include "fdisk/core_errors.h"
@@ -106,4 +108,18 @@ Error HookedVolHandler::createVolume(lu_computer&, const Common::Guid&, const Fd
     guid_ = record->volumeGuid;
   }
   return createVolumeOnRange(*composite_, 0, record->volumeSize, noLetter);
+}
+
+static EmulationSource* sourceOf(const std::vector<VolumeExtent>& extents) {
+  const stddisk* disk = extents.empty() ? nullptr : findDiskByNumber(extents.front().diskId);
+  return disk && disk->getComputer() ? getEmulationSource(*disk->getComputer()) : nullptr;
+}
+
+bool HookedVolHandler::canSnapshot() const { return disk_ && sourceOf(extents_); }
+
+std::unique_ptr<Fdisk::SnapshotVolume> HookedVolHandler::createSnapshotVolume() {
+  if (!canSnapshot()) return nullptr;
+  auto snapshot = createCBTSnapshotVolume(*sourceOf(extents_), *disk_, first, lastSector());
+  snapshot->volume = VolHandlerPtr(this);
+  return snapshot;
 }

@@ -39,6 +39,10 @@ class HookedVolHandler final : public vol_handler {
   [[nodiscard]] Common::Error createVolume(lu_computer& computer, const Common::Guid& id,
                                            const Fdisk::Old::VolumeRecord* record) override;
 
+  /// On emulated computers.
+  bool canSnapshot() const override;
+  std::unique_ptr<Fdisk::SnapshotVolume> createSnapshotVolume() override;
+
  private:
   mutable std::mutex mutex_;
   stddisk* disk_ = nullptr;

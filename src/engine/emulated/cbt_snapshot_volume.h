@@ -2,6 +2,7 @@
 #pragma once
 
 #include "engine/emulated/composite_volume_mapper.h"
+#include "engine/model/vol_handler_ptr.h"
 #include "fdisk/snapshot_volume.h"
 
 /// Nobody writes to an emulated disk meanwhile, so it reads the disk itself.
@@ -26,6 +27,8 @@ class CBTSnapshotVolume final : public Fdisk::SnapshotVolume, public Fdisk::Chan
   /// In sectors of the volume.
   [[nodiscard]] Common::Error getChangedExtents(const char* baseline, Fdisk::SectorExtent range,
                                                 std::vector<Fdisk::SectorExtent>& changed) override;
+
+  VolHandlerPtr volume;  // null unless it has the disk
 
  private:
   EmulationSource& source_;
