@@ -154,6 +154,32 @@ TEST_F(CommitTest, TellsHowFarItIs) {
   EXPECT_EQ(listDataPartitions(disk).size(), 2u);
 }
 
+TEST_F(CommitTest, ShowsTheLineOfWhatIsBeingDone) {
+  namespace Do = EngineCommand;
+  disk.sfdisk("label: dos\n2048,40960,83\n43008,40960,83\n");
+  const OpenEngine engine(disk.path());
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  lu_api_set(Do::selectHolderAtSector, 2048);
+  const std::uint64_t replaced = lu_api_get(EngineQuery::holderId);
+  const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::setTrialMode, 0},
+                                                              {Do::createPartition, 0},
+                                                              {Do::setFileSystem, 0},
+                                                              {Do::setOperationArea, replaced},
+                                                              {Do::selectHolderAtSector, 43008},
+                                                              {Do::deletePartition, 0},
+                                                              {Do::setTrialMode, 1}};
+  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
+  ASSERT_TRUE(commit->commit());
+  std::vector<std::string> expected;
+  for (const OperationTextLine& line : operationTexts().lines()) expected.push_back(line.line.toUtf8());
+  expected.push_back("All done. Finishing…");
+  EXPECT_EQ(expected.size(), 4u);
+  lu_api_commit(nullptr);
+  EXPECT_EQ(listener->texts, expected);
+  commit->finish();
+}
+
 TEST_F(CommitTest, EndsWithWhatFailedFirst) {
   OpenEngine engine(disk.path());
   engine.queueLostPartitions();

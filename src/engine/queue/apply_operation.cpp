@@ -3,6 +3,7 @@
 #include "common/catalogue.h"
 #include "common/number.h"
 #include "common/trace.h"
+#include "engine/command_codes.h"
 #include "engine/hooks.h"
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
@@ -411,6 +412,8 @@ Error OperationRun::run() {
   Error error = findAndLock();
   if (error.ok()) error = checkPlace();
   if (error.failed()) return error;
+  // The summary has a line of its own for what gives its place.
+  if (plan_.replaced) Engine::callEventHook(EngineCommand::deletePartition);
   Engine::callEventHook(plan_.kind);
   state_.selectHolder(nullptr);
   if (plan_.source) source_ = describeSource(*findPartition(plan_.source));
