@@ -70,7 +70,10 @@ PartitionState PartitionState::read() {
   state.deviceName = getPartitionName(PartitionNameLinux);
 
   state.fileSystem = ask(Ask::fileSystem);
-  state.fileSystemName = getFileSystemTypeName(state.fileSystem, ask(Ask::fatWidth));
+  state.fileSystemName = engineText(Ask::foreignKind);
+  if (state.fileSystemName.isEmpty()) {
+    state.fileSystemName = getFileSystemTypeName(state.fileSystem, ask(Ask::fatWidth));
+  }
   state.label = engineText(Ask::label);
   state.clusterSize = static_cast<double>(lu_api_get(Ask::sectorsPerBlock)) * static_cast<double>(sectorSize);
   state.fatCount = ask(Ask::fatCount);

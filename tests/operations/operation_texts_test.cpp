@@ -57,6 +57,7 @@ TEST(OperationTexts, SayWhatIsMadeAndResized) {
   DiskImage disk(200 * 2048);
   disk.sfdisk("label: dos\n2048,40960,83\n43008,40960,83\n83968,40960,83\n");
   putVolume(disk, makeVolume("mkfs.ext4 -q -L Music", 10 << 20), 2048);
+  putVolume(disk, makeVolume("mkfs.btrfs -q -f -M", 20 << 20), 83968);
   OpenEngine engine(disk.path());
   lu_api_set(Do::setTrialMode, 0);
   lu_api_set(Do::selectDisk, 3);
@@ -80,7 +81,7 @@ TEST(OperationTexts, SayWhatIsMadeAndResized) {
   EXPECT_THAT(lines(), ElementsAre("1 of 5: <b>Resize partition</b> " + name + "1: “Music”, Ext4, 20 MB to 10 MB",
                                    "2 of 5: <b>Create partition</b> " + name + "4: No file system, 20 MB",
                                    "3 of 5: <b>Format partition</b> " + name + "2: No file system, 20 MB",
-                                   "4 of 5: <b>Delete partition</b> " + name + "3: No file system, 20 MB",
+                                   "4 of 5: <b>Delete partition</b> " + name + "3: Btrfs, 20 MB",
                                    "5 of 5: <b>Create partition</b> " + name + "3: No file system, 20 MB"));
 }
 

@@ -40,6 +40,7 @@ static Answer answerFromSnapshot(const EngineState& state, std::uint32_t code, c
       {Ask::deviceName, [](S, P p) { return keepText(p.deviceName); }},
       {Ask::displayName, [](S, P p) { return keepText(p.deviceName); }},
       {Ask::partitionType, [](S, P p) { return p.partitionType; }},
+      {Ask::foreignKind, [](S, P p) { return keepText(p.foreignKind); }},
       {Ask::gptType, [](S, P p) { return p.gptType ? addressOf(&*p.gptType) : 0; }},
       {Ask::hiddenValue, [](S, P p) { return p.hiddenValue; }},
   };

@@ -20,7 +20,8 @@ HolderSnapshot::HolderSnapshot(const holder& item, const PartitionParameters* kn
       isPrimary(item.isPrimary()),
       isActive(item.isPrimary() && item.isActive()),
       extents(item.getExtents().begin(), item.getExtents().end()),
-      deviceName(item.getDeviceName()) {
+      deviceName(item.getDeviceName()),
+      foreignKind(engineState().volumeRecords.foreignKindOf(item)) {
   if (const Common::Guid* type = item.getGptTypeGuid()) gptType = *type;
   for (unsigned scheme = 0; scheme < numbers.size(); ++scheme) numbers[scheme] = item.getNumber(scheme);
   for (unsigned set = 0; set < letters.size(); ++set) letters[set] = {item.getLetter(set), item.getLetterValue(set)};

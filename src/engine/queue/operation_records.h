@@ -35,6 +35,7 @@ struct HolderSnapshot {
   std::vector<VolumeExtent> extents;
   Common::WString deviceName;
   PartitionParameters parameters;
+  Common::WString foreignKind;  // VolumeRecords::foreignKindOf
 };
 
 struct OperationRecord {

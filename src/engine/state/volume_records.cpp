@@ -110,9 +110,11 @@ const PartitionParameters* VolumeRecords::of(const holder& partition) const {
 }
 
 Common::WString VolumeRecords::foreignKindOf(const holder& partition) const {
-  const bool isAsOnDisk = partition.isPartition() && partition.getDisk() && !getHolderVirtFs(partition);
-  const VolumeRecord* record = isAsOnDisk ? recordOf(partition) : nullptr;
-  return record ? record->foreignKind : Common::WString();
+  const auto future = getHolderVirtFs(partition);
+  if (!partition.isPartition() || !partition.getDisk() || (future && !future->origin)) return {};
+  const VolumeExtent origin = future ? *future->origin : originOf(partition);
+  const auto found = records_.find({origin.diskId, origin.first});
+  return found == records_.end() ? Common::WString() : found->second.foreignKind;
 }
 
 static std::uint64_t getChangeStamp(const holder& partition) {
