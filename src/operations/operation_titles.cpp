@@ -1,6 +1,7 @@
 #include "operations/operation_titles.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "engine/command_codes.h"
 #include "resizer/fs_type.h"
@@ -19,19 +20,21 @@ bool allEqual(const OperationStates& s, auto PartitionState::*member) {
   return s.before.*member == s.after.*member && s.before.*member == s.second.*member;
 }
 
+double endOf(const PartitionState& state) { return state.start + state.size; }
+
+/// A border may go so far unasked where a table comes or goes, for old disks have whole cylinders.
+constexpr double cylinder = 255 * 63 * 512;
+
 /// Two partitions become one.
 TextId titleOfMerge(const OperationStates& s) {
-  const std::uint64_t first = std::min(s.before.firstCylinder, s.second.firstCylinder);
-  const std::uint64_t last = std::max(s.before.lastCylinder, s.second.lastCylinder);
+  const auto differ = [](double one, double other) { return std::abs(one - other) >= cylinder; };
+  const double first = std::min(s.before.start, s.second.start), end = std::max(endOf(s.before), endOf(s.second));
+  const double gap = std::max(s.before.start, s.second.start) - std::min(endOf(s.before), endOf(s.second));
   if (s.before.clusterSize != s.second.clusterSize) return Text::mergeAndChangeClusters;
   if (!allEqual(s, &PartitionState::disk)) return Text::mergeAndMove;
-  if (s.after.firstCylinder != first && s.after.lastCylinder != last) return Text::mergeAndMove;
+  if (differ(s.after.start, first) && differ(endOf(s.after), end)) return Text::mergeAndMove;
   if (!allEqual(s, &PartitionState::fileSystem)) return Text::mergeAndConvert;
-  if (!allEqual(s, &PartitionState::bytesPerCylinder)) return Text::mergeAndResize;
-  if (s.after.lastCylinder - s.after.firstCylinder != last - first) return Text::mergeAndResize;
-  const std::uint64_t gapBegin = std::min(s.before.lastCylinder, s.second.lastCylinder);
-  const std::uint64_t gapEnd = std::max(s.before.firstCylinder, s.second.firstCylinder);
-  if (gapEnd > gapBegin + 1) return Text::mergeAndResize;
+  if (differ(s.after.size, end - first) || gap > cylinder) return Text::mergeAndResize;
   if (s.before.isPrimary == s.second.isPrimary && s.after.isPrimary != s.before.isPrimary) return Text::mergeAndConvert;
   return Text::merge;
 }
@@ -39,25 +42,19 @@ TextId titleOfMerge(const OperationStates& s) {
 TextId titleOfChange(const PartitionState& before, const PartitionState& after) {
   const auto byKind = [&](TextId partition, TextId volume) { return before.isVolume ? volume : partition; };
   const bool kindChanges = before.isPrimary != after.isPrimary;
-  // A logical partition lies behind its table, which takes the first cylinder.
-  const auto first = [&](const PartitionState& state) {
-    return kindChanges ? std::max<std::uint64_t>(state.firstCylinder, 1) : state.firstCylinder;
+  const bool converts = after.fileSystem && after.fileSystem != before.fileSystem;
+  constexpr double smallestStep = 64 << 10;  // what is less comes of a file system's clusters
+  const auto differ = [&](double one, double other) {
+    return std::abs(one - other) >= (kindChanges ? cylinder : smallestStep);
   };
-  const bool sizeChanges = before.bytesPerCylinder != after.bytesPerCylinder
-                               ? before.size != after.size
-                               : before.lastCylinder - first(before) != after.lastCylinder - first(after);
-  const bool moves =
-      before.disk != after.disk || (first(before) != first(after) && before.lastCylinder != after.lastCylinder);
-  const bool converts = after.fileSystem != before.fileSystem;
-  if (moves) {
-    if (!after.fileSystem) return Text::moveWithoutFileSystem;
+  const bool sizeChanges = differ(before.size, after.size);
+  if (before.disk != after.disk || (differ(before.start, after.start) && differ(endOf(before), endOf(after)))) {
+    if (!after.fileSystem) return Text::movePartitionSectors;
     if (converts) return Text::moveAndConvert;
     return sizeChanges ? Text::moveAndResize : Text::movePartition;
   }
-  if (after.fileSystem && converts)
-    return sizeChanges ? Text::convertAndResize : byKind(Text::convertPartition, Text::convertVolume);
-  if (after.fileSystem && sizeChanges) return kindChanges ? Text::convertAndResize : Text::resizePartition;
-  if (kindChanges) return byKind(Text::convertPartition, Text::convertVolume);
+  if (sizeChanges) return kindChanges || converts ? Text::convertAndResize : Text::resizePartition;
+  if (kindChanges || converts) return byKind(Text::convertPartition, Text::convertVolume);
   if (before.clusterSize == after.clusterSize) return byKind(Text::changePartitionSettings, Text::changeVolumeSettings);
   return resizer::IsWindowsFamily(before.fileSystem) ? byKind(Text::changePartitionClusters, Text::changeVolumeClusters)
                                                      : byKind(Text::changePartitionBlocks, Text::changeVolumeBlocks);

@@ -53,16 +53,10 @@ PartitionState PartitionState::read() {
   state.isVolume = lu_api_get(Ask::isVolumeDisk) != 0;
   state.hasLinuxNames = lu_api_get(Ask::namingStyle) == namesByDevice;
 
-  const std::uint64_t first = lu_api_get(Ask::firstSector), count = lu_api_get(Ask::sectorCount);
-  const std::uint64_t sectorSize = lu_api_get(Ask::sectorSize);
-  const std::uint64_t cylinder = (lu_api_get(Ask::lastHead) + 1) * lu_api_get(Ask::sectorsPerTrack);
+  const auto sectorSize = static_cast<double>(lu_api_get(Ask::sectorSize));
   state.isPrimary = lu_api_get(Ask::isPrimary) != 0;
-  if (cylinder && count) {
-    state.firstCylinder = first / cylinder;
-    state.lastCylinder = (first + count - 1) / cylinder;
-    state.bytesPerCylinder = cylinder * sectorSize;
-  }
-  state.size = static_cast<double>(count) * static_cast<double>(sectorSize);
+  state.start = static_cast<double>(lu_api_get(Ask::firstSector)) * sectorSize;
+  state.size = static_cast<double>(lu_api_get(Ask::sectorCount)) * sectorSize;
   state.hidden = ask(Ask::hiddenValue);
   state.type = static_cast<std::uint8_t>(lu_api_get(Ask::partitionType));
   const std::uint64_t letter = lu_api_get(Ask::letter);
@@ -75,7 +69,7 @@ PartitionState PartitionState::read() {
     state.fileSystemName = getFileSystemTypeName(state.fileSystem, ask(Ask::fatWidth));
   }
   state.label = engineText(Ask::label);
-  state.clusterSize = static_cast<double>(lu_api_get(Ask::sectorsPerBlock)) * static_cast<double>(sectorSize);
+  state.clusterSize = static_cast<double>(lu_api_get(Ask::sectorsPerBlock)) * sectorSize;
   state.fatCount = ask(Ask::fatCount);
   state.bytesPerInode = ask(Ask::bytesPerInode);
   state.rootEntries = ask(Ask::rootEntries);

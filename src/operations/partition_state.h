@@ -19,8 +19,7 @@ struct PartitionState {
   bool hasLinuxNames = false;
 
   bool isPrimary = false;
-  std::uint64_t firstCylinder = 0, lastCylinder = 0, bytesPerCylinder = 0;
-  double size = 0;  // in bytes
+  double start = 0, size = 0;  // in bytes
   std::uint32_t hidden = 0;
   std::uint8_t type = 0;
   char16_t letter = 0;

@@ -138,13 +138,11 @@ TEST(OperationTexts, ShareTheProgressByTheirTime) {
   EXPECT_EQ(list.current(), nullptr);
 }
 
-/// A partition of an old disk with a cylinder of one mebibyte.
-PartitionState partition(std::uint64_t first, std::uint64_t last, std::uint32_t fileSystem = 10) {
+/// In mebibytes.
+PartitionState partition(std::uint64_t first, std::uint64_t size, std::uint32_t fileSystem = 10) {
   PartitionState state;
-  state.firstCylinder = first;
-  state.lastCylinder = last;
-  state.bytesPerCylinder = 1 << 20;
-  state.size = static_cast<double>((last - first + 1) << 20);
+  state.start = static_cast<double>(first << 20);
+  state.size = static_cast<double>(size << 20);
   state.fileSystem = fileSystem;
   state.isPrimary = true;
   return state;
@@ -155,27 +153,33 @@ std::string titleOf(std::uint32_t kind, const OperationStates& states) {
 }
 
 TEST(OperationTitles, FollowFromWhatChanges) {
-  const PartitionState before = partition(10, 19);
+  const PartitionState before = partition(1, 100);
   const auto changed = [&](auto change) {
     OperationStates states{before, before};
     change(states.after);
     return titleOf(EngineCommand::changePartition, states);
   };
   using State = PartitionState&;
-  EXPECT_EQ(changed([](State after) { after = partition(20, 29); }), "Move partition");
-  EXPECT_EQ(changed([](State after) { after = partition(20, 39); }), "Move and resize partition");
-  EXPECT_EQ(changed([](State after) { after = partition(20, 29, 14); }), "Move and convert partition");
-  EXPECT_EQ(changed([](State after) { after = partition(10, 39); }), "Resize partition");
-  EXPECT_EQ(changed([](State after) { after = partition(10, 39, 14); }), "Convert and resize partition");
-  EXPECT_EQ(changed([](State after) { after.isPrimary = false; }), "Convert partition");
+  EXPECT_EQ(changed([](State after) { after = partition(2, 100); }), "Move partition");
+  EXPECT_EQ(changed([](State after) { after = partition(50, 100); }), "Move partition");
+  EXPECT_EQ(changed([](State after) { after = partition(2, 101); }), "Move and resize partition");
+  EXPECT_EQ(changed([](State after) { after = partition(2, 100, 14); }), "Move and convert partition");
+  EXPECT_EQ(changed([](State after) { after = partition(1, 101); }), "Resize partition");
+  EXPECT_EQ(changed([](State after) { after = partition(1, 101, 0); }), "Resize partition");
+  EXPECT_EQ(changed([](State after) { after = partition(1, 101, 14); }), "Convert and resize partition");
+  EXPECT_EQ(changed([](State after) {
+              after = partition(2, 99);
+              after.isPrimary = false;
+            }),
+            "Convert partition");
   EXPECT_EQ(changed([](State after) { after.clusterSize = 4096; }), "Change the cluster size of a partition");
   EXPECT_EQ(changed([](State) {}), "Change the file-system settings of a partition");
 
-  OperationStates merge{partition(0, 9), partition(0, 19), partition(10, 19), true};
+  OperationStates merge{partition(1, 100), partition(1, 200), partition(101, 100), true};
   EXPECT_EQ(titleOf(EngineCommand::changePartition, merge), "Merge partitions");
-  merge.after = partition(0, 29);
+  merge.after = partition(1, 300);
   EXPECT_EQ(titleOf(EngineCommand::changePartition, merge), "Merge and resize partitions");
-  merge.after = partition(5, 24);
+  merge.after = partition(51, 200);
   EXPECT_EQ(titleOf(EngineCommand::changePartition, merge), "Merge and move partitions");
 
   OperationStates copy{before, before};
