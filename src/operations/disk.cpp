@@ -122,7 +122,7 @@ static String displayName(const Disk& disk) {
   const bool usesDeviceName = disk.hasLinuxNames && !disk.deviceName.isEmpty();
   const String name = usesDeviceName ? disk.deviceName : formatNumberText(disk.ordinal);
   if (disk.kind == managedDisk || disk.kind == dynamicDisk) {
-    const String word = disk.textOf(dynamicColumn).value_or(catalogueTexts[Text::notInitialised]);
+    const String word = disk.textOf(dynamicColumn).value_or(catalogueTexts[Text::diskManagerWord]);
     return Processor::formatMessage(catalogueTexts[Text::diskWithWord], {name, word});
   }
   if (disk.kind == volumeDisk) return catalogueTexts[Text::volumesDisk];
