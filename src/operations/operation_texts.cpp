@@ -82,6 +82,7 @@ void keepFileSystem(Operation& operation) {
                              operation.kind == Do::copyFromSource;
   const PartitionState& before = operation.states.before;
   PartitionState& after = operation.states.after;
+  if (operation.kind == Do::wipePartition) after = before;  // what will be lost
   if (!keepsContents || after.fileSystem) return;
   after.fileSystem = before.fileSystem;
   after.fileSystemName = before.fileSystemName;
