@@ -220,8 +220,7 @@ String mergeLine(const Operation& operation, std::vector<Variant> arguments) {
 
   appendThree(arguments, s, [](State state) { return escaped(state.diskName); });
   append(arguments,
-         {letterText(s.before), letterText(s.second), letterText(s.after),
-          /*11*/ resizer::IsWindowsFamily(s.before.fileSystem) || any([](State state) { return state.letter != 0; })});
+         {letterText(s.before), letterText(s.second), letterText(s.after), /*11*/ showsLetters(s) || s.second.letter});
   append(arguments, {0, formatMbrTypeText(s.before.type), 0, 0, formatMbrTypeText(s.second.type), 0, 0,
                      formatMbrTypeText(s.after.type), 0, /*21*/ !all(typeFits) && !isSame(&PartitionState::type)});
   appendThree(arguments, s, [](State state) { return state.fileSystemName; });

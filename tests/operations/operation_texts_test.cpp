@@ -88,6 +88,29 @@ TEST(OperationTexts, SayWhatIsMadeAndResized) {
                                    "6 of 6: <b>Wipe partition</b> " + name + "1: “Music”, Ext4, 10 MB"));
 }
 
+TEST(OperationTexts, SayWhatIsMerged) {
+  namespace Do = EngineCommand;
+  DiskImage disk(100 * 2048);
+  disk.sfdisk("label: dos\n2048,40960,6\n43008,40960,6\n");
+  for (const std::uint64_t start : {2048, 43008}) putVolume(disk, makeVolume("mkfs.fat -F 16 -s 2", 20 << 20), start);
+  OpenEngine engine(disk.path());
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::nextDisk, 0);
+  lu_api_set(Do::selectHolderAtSector, 43008);
+  const std::uint64_t second = lu_api_get(EngineQuery::holderId);
+  const std::pair<std::uint32_t, std::uint64_t> commands[] = {
+      {Do::selectHolderAtSector, 2048},
+      {Do::setTrialMode, 0},
+      {Do::changePartition, 0},
+      {Do::linkSource, second},
+      {Do::setOperationText, reinterpret_cast<std::uint64_t>(u"second")},
+      {Do::setLength, 81920},
+      {Do::setTrialMode, 1}};
+  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
+  buildOperationTexts();
+  EXPECT_THAT(lines(), ElementsAre("<b>Merge partitions</b> on " + nameOf(disk) + ": FAT16, 20 MB and 20 MB to 40 MB"));
+}
+
 TEST(OperationTexts, NameTheDisksOfAVolume) {
   namespace Do = EngineCommand;
   namespace Ask = EngineQuery;
