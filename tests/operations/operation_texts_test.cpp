@@ -63,29 +63,25 @@ TEST(OperationTexts, SayWhatIsMadeAndResized) {
   lu_api_set(Do::selectDisk, 3);
   lu_api_set(Do::selectHolderAtSector, 2048);
   EXPECT_EQ(getEngineTextOfQuery80().toUtf8(), "Music");
-  const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::selectHolderAtSector, 2048},
-                                                              {Do::changePartitionKeepType, 0},
-                                                              {Do::setLength, 20480},
-                                                              {Do::createPartition, 0},
-                                                              {Do::setFileSystem, 0},
-                                                              {Do::setLength, 40960},
-                                                              {Do::selectHolderAtSector, 43008},
-                                                              {Do::convertToCopy, 0},
-                                                              {Do::createPartition, 0},
-                                                              {Do::setFileSystem, 0},
-                                                              {Do::setOperationArea, 224},
-                                                              {Do::selectHolderAtSector, 2048},
-                                                              {Do::wipePartition, 1}};
+  const std::pair<std::uint32_t, std::uint64_t> commands[] = {
+      {Do::selectHolderAtSector, 2048}, {Do::changePartitionKeepType, 0},
+      {Do::setLength, 20480},           {Do::setLabel, reinterpret_cast<std::uint64_t>(u"")},
+      {Do::createPartition, 0},         {Do::setFileSystem, 0},
+      {Do::setLength, 40960},           {Do::selectHolderAtSector, 43008},
+      {Do::convertToCopy, 0},           {Do::createPartition, 0},
+      {Do::setFileSystem, 0},           {Do::setOperationArea, 224},
+      {Do::selectHolderAtSector, 2048}, {Do::wipePartition, 1}};
   for (const auto& [code, argument] : commands) lu_api_set(code, argument);
   lu_api_set(Do::setTrialMode, 1);
   buildOperationTexts();
   const std::string name = nameOf(disk);
-  EXPECT_THAT(lines(), ElementsAre("1 of 6: <b>Resize partition</b> " + name + "1: “Music”, Ext4, 20 MB to 10 MB",
-                                   "2 of 6: <b>Create partition</b> " + name + "4: No file system, 20 MB",
-                                   "3 of 6: <b>Format partition</b> " + name + "2: No file system, 20 MB",
-                                   "4 of 6: <b>Delete partition</b> " + name + "3: Btrfs, 20 MB",
-                                   "5 of 6: <b>Create partition</b> " + name + "3: No file system, 20 MB",
-                                   "6 of 6: <b>Wipe partition</b> " + name + "1: “Music”, Ext4, 10 MB"));
+  EXPECT_THAT(lines(),
+              ElementsAre("1 of 6: <b>Resize partition</b> " + name + "1: “Music” to no label, Ext4, 20 MB to 10 MB",
+                          "2 of 6: <b>Create partition</b> " + name + "4: No file system, 20 MB",
+                          "3 of 6: <b>Format partition</b> " + name + "2: No file system, 20 MB",
+                          "4 of 6: <b>Delete partition</b> " + name + "3: Btrfs, 20 MB",
+                          "5 of 6: <b>Create partition</b> " + name + "3: No file system, 20 MB",
+                          "6 of 6: <b>Wipe partition</b> " + name + "1: Ext4, 10 MB"));
 }
 
 TEST(OperationTexts, SayWhatIsMerged) {
