@@ -94,6 +94,14 @@ TEST_F(DiskMapTest, NamesEverythingAndLetsFreeAreasBeChosen) {
   EXPECT_THAT(chosen(), ElementsAre(34, 102400));
   EXPECT_TRUE(map->accessibleItem(4).selected);
   EXPECT_FALSE(map->accessibleItem(1).selectable);
+  const QImage seen = map->widget()->grab().toImage();
+  const auto isGrey = [&](int index) {
+    const FXAccessibleItem item = map->accessibleItem(index);
+    return seen.pixelColor(item.x + item.width - 2, item.y + item.height / 2) ==
+           QApplication::palette().window().color();
+  };
+  EXPECT_TRUE(isGrey(1));
+  EXPECT_FALSE(isGrey(2));
 
   browser->setClickSet(FXQBrowser::checks);
   key(Qt::Key_Space);

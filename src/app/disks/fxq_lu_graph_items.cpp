@@ -112,14 +112,16 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
   const int width = getPlace().w, height = getPlace().h;
   const bool isSelected = browser.isSelected(getItem()), isChecked = browser.getCheckState(getItem());
   const FXColor color = browser.getItemColor(getItem()), back = view_.getBackColor();
-  const unsigned share = isSelected || isChecked ? 70 : 24;
+  // What can't be chosen is grey below its stripe.
+  const FXColor field = view_.isEnabled(*this) ? fxMix(back, color, isSelected || isChecked ? 70 : 24)
+                                               : FXColor(FXStockColor::follow(FXCOLOR_FACE));
 
-  dc.setForeground(fxMix(back, color, share));
+  dc.setForeground(field);
   dc.fillRectangle(0, 0, width, height);
   if (const auto* partition = item().as<Partition>(); partition && partition->isMeasured && partition->count) {
     constexpr unsigned darker = 16;
     const double used = static_cast<double>(partition->usedSectors()) / static_cast<double>(partition->count);
-    dc.setForeground(fxMix(back, color, share + darker));
+    dc.setForeground(fxMix(field, color, darker));
     dc.fillRectangle(0, 0, static_cast<int>(width * used), height);
   }
   dc.setForeground(color);
