@@ -165,7 +165,8 @@ class Placer : FXQTextBlocks {
 
   int placeDiv(int index, int x, int y, int width, const Room& room) {
     const Frame& div = frame(index);
-    if (div.width.value != 0) width = std::min(std::abs(words_.pixels(div.width, true, width)), width);
+    if (div.width.value != 0)
+      width = std::min(std::max(std::abs(words_.pixels(div.width, true, width)), widths_[index].minimum), width);
     const int widest = widestOf(index, widths_);
     const int top = y;
     // A vertical one goes on in another column where the block around it ends.
