@@ -37,11 +37,12 @@ struct LayoutState {
   bool mayBeGpt = true;        // not without a table, when somebody's bytes lie where a GPT would
   std::uint32_t ruledOut = 0;  // styles that a disk without a table can't get for what was queued
   TableOrigin origin = TableOrigin::disk;
-  bool isHeld = false;           // the system uses the disk as a whole, so none of it is free
-  bool isStrayGpt = false;       // planned for a copy that may be older than what the disk holds
-  bool isOfSmallerDisk = false;  // planned for a GPT that had its second copy in front of the disk's end
-  bool isAssumedGpt = false;     // planned for a copy that only its place shows to be the disk's last one
-  bool namesGpt = false;         // it had none, but sector 0 says that it was a GPT
+  bool isHeld = false;            // the system uses the disk as a whole, so none of it is free
+  bool isStrayGpt = false;        // planned for a copy that may be older than what the disk holds
+  bool isOfSmallerDisk = false;   // planned for a GPT that had its second copy in front of the disk's end
+  std::uint64_t copyInFront = 0;  // the header of that one, if both copies are still good
+  bool isAssumedGpt = false;      // planned for a copy that only its place shows to be the disk's last one
+  bool namesGpt = false;          // it had none, but sector 0 says that it was a GPT
 };
 
 struct DiskLayout {

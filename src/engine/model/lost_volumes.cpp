@@ -124,6 +124,14 @@ bool isEndTaken(const stddisk& disk) {
   return std::ranges::any_of(disk.lostVolumes, mayReach) || hasPartitionOverGptCopy(disk);
 }
 
+bool keepsCopyInFront(const stddisk& disk) {
+  const std::uint64_t header = disk.getLayout(2).state.copyInFront;
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  return header != 0 && gpt && isEndTaken(disk) && std::ranges::none_of(gpt->table->slots, [&](const GptSlot& slot) {
+           return slot.inUse && slot.first <= header && slot.last > header - gptSectors(disk);
+         });
+}
+
 static bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
   if (volume.standing == LostVolume::overwritten && !volume.isChosen) return false;
   return volume.first <= gptSectors(disk) || reachesBackup(disk, volume);
@@ -207,8 +215,8 @@ bool isGptRefuted(const stddisk& disk, unsigned index) {
   const GptTableHolder* asRead = disk.getLayout(2).gpt();
   const bool lostItsEntries = asRead && std::ranges::none_of(asRead->table->slots, &GptSlot::inUse);
   // The GPT of a smaller disk was never at the end of this one, so it doesn't show what reaches there to be older. One
-  // whose own partition ends there keeps its second copy in front.
-  const bool wouldTakeEnd = layout.state.isOfSmallerDisk && !hasPartitionOverGptCopy(disk);
+  // whose own partition ends there has its second copy in front.
+  const bool wouldTakeEnd = layout.state.isOfSmallerDisk && !hasPartitionOverGptCopy(disk) && !keepsCopyInFront(disk);
   return std::ranges::any_of(others, [&](const LostVolume& volume) {
     const auto contradicts = [&](const GptSlot& entry) {
       return entry.inUse && entry.first < volume.end() && entry.last >= volume.first &&

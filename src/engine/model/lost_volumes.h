@@ -46,6 +46,9 @@ std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk);
 bool hasPartitionOverGptCopy(const stddisk& disk);
 /// Whether a partition, or anything that was met, lies at the disk's end, where a GPT has its second copy.
 bool isEndTaken(const stddisk& disk);
+/// Whether the second copy of a smaller disk's GPT stays where it is, since something that was met reaches the end of
+/// this one.
+bool keepsCopyInFront(const stddisk& disk);
 /// Of a disk without a table: whether a GPT would lie on no boot loader and in no volume.
 bool hasRoomForGpt(const stddisk& disk);
 /// Whether a GPT is planned only for a copy that was left on the disk, and the volumes say that it is older than they.

@@ -239,7 +239,10 @@ Error GptTableHolder::write() {
   const bool isKnown = gpt && gpt->diskGuid() == table->diskGuid && gpt->slots() == table->slots.size();
   if (!isKnown && !isNew) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
   if (!isKnown) gpt = Gpt::create(medium, table->diskGuid);
-  if (!gpt || (isNew && !gpt->useWholeDisk(medium))) return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
+  const bool staysInFront = isNew && isKnown && keepsCopyInFront(*disk);
+  if (!gpt || (isNew && !staysInFront && !gpt->useWholeDisk(medium))) {
+    return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
+  }
   const bool isOutgrown =
       table->lastUsable > gpt->lastUsable() && std::ranges::any_of(table->slots, [&](const GptSlot& slot) {
         return slot.inUse && slot.last > gpt->lastUsable();
@@ -257,6 +260,8 @@ Error GptTableHolder::write() {
     } else {
       gpt->moveBackupToEnd(medium);
     }
+  }
+  if (isOutgrown || staysInFront) {
     table->lastUsable = gpt->lastUsable();
     table->backupHeader = gpt->backupHeader();
     backup->first = table->backupHeader + 1 - backup->count;
