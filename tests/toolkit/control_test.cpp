@@ -249,9 +249,12 @@ TEST_F(ControlTest, ScreenReadersFindEveryControlAndRow) {
   QAccessible::queryAccessibleInterface(button->widget())
       ->actionInterface()
       ->doAction(QAccessibleActionInterface::pressAction());
+  EXPECT_TRUE(told.empty()) << "the reader waits for an answer as long";
+  pump();
   EXPECT_EQ(taken(), (Told{{SEL_COMMAND, 1}}));
   QAccessibleInterface* row = QAccessible::queryAccessibleInterface(list->widget())->child(0);
   row->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+  pump();
   EXPECT_TRUE(list->isItemSelected(0));
   list->clearItems();
   EXPECT_FALSE(row->isValid());

@@ -100,6 +100,8 @@ TEST_F(DialogTest, OnlyTheWindowInFrontTakesInput) {
   app.makeModal(&hidden);
   click(*button);
   key(Qt::Key_Space);
+  button->postAccessiblePress(-1);
+  pump();
   EXPECT_EQ(pressed.commands(), 1);
 
   FXDialogBox question(&main, u"Question", DECOR_TITLE);

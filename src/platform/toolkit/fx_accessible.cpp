@@ -2,6 +2,7 @@
 
 #include <QAccessibleWidget>
 
+#include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_label.h"
 #include "platform/toolkit/fx_scroll_area.h"
 #include "platform/toolkit/fx_shell.h"
@@ -109,7 +110,7 @@ class Item : public QAccessibleInterface, public QAccessibleActionInterface {
   }
   QStringList actionNames() const override { return {pressAction()}; }
   void doAction(const QString& action) override {
-    if (isValid() && action == pressAction()) window_->accessiblePress(index_);
+    if (isValid() && action == pressAction()) window_->postAccessiblePress(index_);
   }
   QStringList keyBindingsForAction(const QString&) const override { return {}; }
 
@@ -192,7 +193,7 @@ class Window : public QAccessibleWidget {
     }
   }
   void doAction(const QString& action) override {
-    if (owner() && (action == pressAction() || action == toggleAction())) return owner()->accessiblePress(-1);
+    if (owner() && (action == pressAction() || action == toggleAction())) return owner()->postAccessiblePress(-1);
     QAccessibleWidget::doAction(action);
   }
 
@@ -236,6 +237,17 @@ Common::WString FXWindow::captionName() const {
 
 FXAccessibleItem FXWindow::accessibleItem(int) const { return {}; }
 void FXWindow::accessiblePress(int) {}
+
+// The reader waits until its call is back, and a press may open a dialog.
+void FXWindow::postAccessiblePress(int index) {
+  const auto pressed = std::make_shared<FXWatch>(this);
+  const auto press = [pressed, index] {
+    FXWindow* window = *pressed;
+    if (!window || !window->isEnabled() || !window->isVisible() || window->getApp()->isHeldBack(*window)) return;
+    if (index < window->accessibleItemCount()) window->callFromQt([=] { window->accessiblePress(index); });
+  };
+  QMetaObject::invokeMethod(QCoreApplication::instance(), press, Qt::QueuedConnection);
+}
 
 void FXWindow::accessibleFocus(int item) {
   if (!QAccessible::isActive() || !widget_) return;

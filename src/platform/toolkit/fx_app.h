@@ -76,6 +76,7 @@ class FXApp : public FXObject {
   void makeModal(FXWindow* window);
   void doneModal(FXWindow* window);
   FXWindow* getModalWindow() const;
+  bool isHeldBack(const FXWindow& window) const;
   /// The frontmost of the modal windows that are in view: new dialogs belong to it.
   FXWindow* getShownModalWindow() const;
   /// Runs the loop until stopModal() is called for the window.

@@ -78,8 +78,7 @@ bool FXApp::dispatchEvent(QObject* receiver, QEvent* event) {
   if (state_->modals.empty() || !isInput(event->type()) || !receiver->isWidgetType()) return false;
   // What Qt's controls open, menus and lists, hangs below the widget of a window.
   FXWindow* window = FXHost::windowOf(static_cast<QWidget*>(receiver));
-  FXWindow* modal = getModalWindow();
-  if (!window || belongsTo(window, modal)) return false;
+  if (!window || !isHeldBack(*window)) return false;
   if (event->type() == QEvent::WindowActivate) {
     if (FXWindow* front = getShownModalWindow(); front && front != window) front->setFocus();
     return false;
@@ -106,6 +105,10 @@ void FXApp::makeModal(FXWindow* window) {
 void FXApp::doneModal(FXWindow* window) {
   std::erase_if(state_->modals, [&](const State::Modal& modal) { return modal.window == window; });
   if (FXWindow* front = getShownModalWindow()) front->getShell()->setFocus();
+}
+
+bool FXApp::isHeldBack(const FXWindow& window) const {
+  return !state_->modals.empty() && !belongsTo(&window, getModalWindow());
 }
 
 FXWindow* FXApp::getModalWindow() const { return state_->modals.empty() ? nullptr : state_->modals.back().window; }

@@ -208,6 +208,8 @@ class FXWindow : public FXId {
   virtual FXAccessibleItem accessibleItem(int index) const;
   /// The reader's user presses an item, or the window itself.
   virtual void accessiblePress(int index);
+  /// The same in its turn, as a click comes: not to a window that is off, or that a modal one holds back.
+  void postAccessiblePress(int index);
   /// What a bar or a field shows besides its name.
   virtual Common::WString accessibleValue() const { return {}; }
   /// Tells the reader that the cursor went to an item, or that the value is another.
