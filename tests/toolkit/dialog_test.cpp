@@ -115,6 +115,23 @@ TEST_F(DialogTest, OnlyTheWindowInFrontTakesInput) {
   EXPECT_EQ(pressed.commands(), 2);
 }
 
+TEST_F(DialogTest, AKeyHeldWhileAnotherWindowOpensPressesNothing) {
+  Listener pressed;
+  FXTopWindow main(&app, u"Main", DECOR_TITLE, {0, 0, 300, 200});
+  auto* button = new FXButton(&main, u"Press", nullptr, &pressed, 1, buttonLook);
+  open(main);
+  button->setFocus();
+  QTest::keyPress(TestMouse::frame(main), Qt::Key_Return);
+  EXPECT_TRUE(button->hasFlag(FLAG_PRESSED));
+  FXTopWindow question(&main, u"Question", DECOR_TITLE);
+  open(question);
+  question.hide();
+  // The key that closed it is let go over the window behind it.
+  QTest::keyRelease(TestMouse::frame(main), Qt::Key_Return);
+  pump();
+  EXPECT_EQ(pressed.commands(), 0);
+}
+
 TEST_F(DialogTest, DialogsNestAndBelongToTheOneInFront) {
   FXTopWindow main(&app, u"Main", DECOR_TITLE, {0, 0, 300, 200});
   open(main);

@@ -16,6 +16,7 @@ constexpr FXMapEntry buttonMap[] = {
     fxMap<&FXButton::onMotion>(SEL_MOTION, 0),
     fxMap<&FXButton::onEnter>(SEL_ENTER, 0),
     fxMap<&FXButton::onLeave>(SEL_LEAVE, 0),
+    fxMap<&FXButton::onFocusOut>(SEL_FOCUSOUT, 0),
     fxMap<&FXButton::onKeyPress>(SEL_KEYPRESS, 0),
     fxMap<&FXButton::onKeyRelease>(SEL_KEYRELEASE, 0),
     fxMap<&FXButton::onHotKeyPress>(SEL_KEYPRESS, ID_HOTKEY),
@@ -137,6 +138,12 @@ long FXButton::onEnter(FXObject* sender, FXSelector selector, void* data) {
 long FXButton::onLeave(FXObject* sender, FXSelector selector, void* data) {
   update();
   return FXLabel::onLeave(sender, selector, data);
+}
+
+// What is still held down will be let go elsewhere.
+long FXButton::onFocusOut(FXObject* sender, FXSelector selector, void* data) {
+  if (isPressed()) setPressed(false);
+  return FXLabel::onFocusOut(sender, selector, data);
 }
 
 long FXButton::onKeyPress(FXObject* sender, FXSelector selector, void* data) {

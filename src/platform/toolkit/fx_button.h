@@ -32,6 +32,7 @@ class FXButton : public FXLabel {
   long onMotion(FXObject*, FXSelector, void*);
   long onEnter(FXObject*, FXSelector, void*);
   long onLeave(FXObject*, FXSelector, void*);
+  long onFocusOut(FXObject*, FXSelector, void*);
   long onKeyPress(FXObject*, FXSelector, void*);
   long onKeyRelease(FXObject*, FXSelector, void*);
   long onHotKeyPress(FXObject*, FXSelector, void*);
