@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "common/error_codes.h"
+#include "common/steady_time.h"
 #include "gui/dialogs/disk_questions.h"
 #include "gui/dialogs/fxq_error_dialog.h"
 #include "gui/dialogs/fxq_lu_lock_dialog.h"
@@ -17,7 +18,14 @@
 
 namespace {
 
-using OtherDialogsTest = DialogsTest;
+class OtherDialogsTest : public DialogsTest {
+ protected:
+  /// The first step for a dialog that comes unasked.
+  const std::function<void()> wait = [this] {
+    const std::uint64_t end = Common::steadyTimeMillis() + guardTime + 50;
+    waitFor([end] { return Common::steadyTimeMillis() > end; });
+  };
+};
 using Processor::Messenger;
 
 TEST_F(OtherDialogsTest, AnErrorIsExplainedAndItsReportCopied) {
@@ -25,7 +33,8 @@ TEST_F(OtherDialogsTest, AnErrorIsExplainedAndItsReportCopied) {
   const auto show = [&] { return showErrorDialog(error, &app); };
   const auto current = [this] { return static_cast<FXQErrorDialog*>(app.getModalWindow()); };
   int closed = 0;
-  EXPECT_TRUE(answer(show, {[&] {
+  EXPECT_TRUE(answer(show, {wait,
+                            [&] {
                               closed = current()->getHeight();
                               press(Qt::Key_D, Qt::AltModifier);
                             },
@@ -35,8 +44,9 @@ TEST_F(OtherDialogsTest, AnErrorIsExplainedAndItsReportCopied) {
                             },
                             pressing(Qt::Key_C, Qt::AltModifier)}));
   EXPECT_EQ(QGuiApplication::clipboard()->text(), "Sector <5> is gone (0x70022)");
-  EXPECT_FALSE(answer(show, {pressing(Qt::Key_Q, Qt::AltModifier)}));
-  EXPECT_TRUE(answer(show, {pressing(Qt::Key_Escape)}));
+  const auto quit = pressing(Qt::Key_Q, Qt::AltModifier);
+  EXPECT_TRUE(answer(show, {quit, wait, pressing(Qt::Key_Escape)})) << "that key was for another window";
+  EXPECT_FALSE(answer(show, {pressing(Qt::Key_Escape), wait, quit}));
 }
 
 TEST_F(OtherDialogsTest, TheMessengerBringsBackTheButton) {
@@ -79,11 +89,11 @@ TEST_F(OtherDialogsTest, APartitionInUseIsAskedAbout) {
     return answer([&] { return dialog.execute(); }, std::move(steps));
   };
   using Lock = FXQLuLockDialog;
-  EXPECT_EQ(ask(Lock::noWay, {pressing(Qt::Key_Return)}), Lock::tryAgain);
-  EXPECT_EQ(ask(Lock::noWay, {pressing(Qt::Key_F, Qt::AltModifier)}), Lock::freeNow);
-  EXPECT_EQ(ask(Lock::way1, {pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnWithout);
-  EXPECT_EQ(ask(Lock::unlocked, {pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnUnlocked);
-  EXPECT_EQ(ask(Lock::way1, {pressing(Qt::Key_Escape)}), Lock::giveUp);
+  EXPECT_EQ(ask(Lock::noWay, {wait, pressing(Qt::Key_Return)}), Lock::tryAgain);
+  EXPECT_EQ(ask(Lock::noWay, {pressing(Qt::Key_Return), wait, pressing(Qt::Key_F, Qt::AltModifier)}), Lock::freeNow);
+  EXPECT_EQ(ask(Lock::way1, {wait, pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnWithout);
+  EXPECT_EQ(ask(Lock::unlocked, {wait, pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnUnlocked);
+  EXPECT_EQ(ask(Lock::way1, {wait, pressing(Qt::Key_Escape)}), Lock::giveUp);
 }
 
 TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {
@@ -131,12 +141,13 @@ TEST_F(OtherDialogsTest, AProgramWithAWindowIsNamedAfterIt) {
 
 TEST_F(OtherDialogsTest, ADiskErrorHasFourAnswers) {
   const auto ask = [] { return askDiskIoError(u"sda", 2, 5); };
-  EXPECT_EQ(answer(ask, {pressing(Qt::Key_Return)}), DiskErrorAnswer::retry);
-  EXPECT_EQ(answer(ask, {pressing(Qt::Key_C, Qt::AltModifier)}), DiskErrorAnswer::ignore);
-  EXPECT_EQ(answer(ask, {pressing(Qt::Key_A, Qt::AltModifier)}), DiskErrorAnswer::ignoreAll);
-  EXPECT_EQ(answer(ask, {pressing(Qt::Key_Escape)}), DiskErrorAnswer::abort);
-  EXPECT_TRUE(answer([] { return askDiskLocked(u"sda", u"gparted"); }, {pressing(Qt::Key_Return)}));
-  EXPECT_FALSE(answer([] { return askDiskLocked(u"sda", {}); }, {pressing(Qt::Key_Escape)}));
+  EXPECT_EQ(answer(ask, {wait, pressing(Qt::Key_Return)}), DiskErrorAnswer::retry);
+  EXPECT_EQ(answer(ask, {wait, pressing(Qt::Key_C, Qt::AltModifier)}), DiskErrorAnswer::ignore);
+  EXPECT_EQ(answer(ask, {pressing(Qt::Key_C, Qt::AltModifier), wait, pressing(Qt::Key_A, Qt::AltModifier)}),
+            DiskErrorAnswer::ignoreAll);
+  EXPECT_EQ(answer(ask, {wait, pressing(Qt::Key_Escape)}), DiskErrorAnswer::abort);
+  EXPECT_TRUE(answer([] { return askDiskLocked(u"sda", u"gparted"); }, {wait, pressing(Qt::Key_Return)}));
+  EXPECT_FALSE(answer([] { return askDiskLocked(u"sda", {}); }, {wait, pressing(Qt::Key_Escape)}));
 }
 
 TEST_F(OtherDialogsTest, AnExplanationGoesAway) {

@@ -26,7 +26,7 @@ TextId errorText(std::uint32_t operation) {
 DiskErrorAnswer askDiskIoError(Common::WStringView disk, std::uint32_t operation, std::uint64_t sector) {
   const Processor::String text =
       Processor::formatMessage(catalogueTexts[errorText(operation)], {sector, escapeMarkup(disk)});
-  switch (FXQMessageBox::show({.flags = FXQMessageBox::kindError,
+  switch (FXQMessageBox::show({.flags = FXQMessageBox::kindError | FXQMessageBox::comesUnasked,
                                .text = text.toWString() + u"\n\n" + catalogueTexts[Text::whatContinueDoes],
                                .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonContinue |
                                           FXQMessageBox::buttonAlwaysContinue | FXQMessageBox::buttonCancel})) {
@@ -46,7 +46,7 @@ bool askDiskLocked(Common::WStringView disk, Common::WStringView program) {
                       : program == catalogueTexts[Text::thisProgram] ? Text::diskUsedByThisProgram
                                                                      : Text::diskUsedByProgram;
   return FXQMessageBox::show(
-             {.flags = FXQMessageBox::kindError,
+             {.flags = FXQMessageBox::kindError | FXQMessageBox::comesUnasked,
               .text = Processor::formatMessage(catalogueTexts[text], {escapeMarkup(disk), escapeMarkup(program)})
                           .toWString(),
               .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonCancel}) == FXQMessageBox::buttonTryAgain;

@@ -16,6 +16,7 @@ namespace {
 constexpr int wrapWidth = 420, detailsHeight = 180;
 
 constexpr FXMapEntry errorMap[] = {
+    fxMap<&FXQErrorDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL),
     fxMap<&FXQErrorDialog::onCmdDetails>(SEL_COMMAND, FXQErrorDialog::ID_DETAILS),
     fxMap<&FXQErrorDialog::onCmdCopy>(SEL_COMMAND, FXQErrorDialog::ID_COPY),
     fxMap<&FXQErrorDialog::onCmdQuit>(SEL_COMMAND, FXQErrorDialog::ID_QUIT),
@@ -47,6 +48,7 @@ FXQErrorDialog::FXQErrorDialog(FXWindow* owner, const Common::Error& error, std:
   // Whoever quits in the middle of the writing loses data.
   if (!runningCommit(getApp())) buttons_->addButton(catalogueTexts[Text::quit], this, ID_QUIT);
   buttons_->addButton(catalogueTexts[Text::continueOnce], this, ID_ACCEPT, true);
+  buttons_->guard();
 
   details_ = new FXVerticalFrame(this, FRAME_LINE | LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | LAYOUT_FIX_HEIGHT, 0, 0,
                                  {0, 0, 0, detailsHeight});
@@ -73,6 +75,10 @@ int FXQErrorDialog::getDefaultWidth() {
 
 int FXQErrorDialog::getMinimalWidth() { return std::max(360, FXDialogBox::getMinimalWidth()); }
 int FXQErrorDialog::getMinimalHeight(int width) { return std::max(130, FXDialogBox::getMinimalHeight(width)); }
+
+long FXQErrorDialog::onCmdCancel(FXObject* sender, FXSelector selector, void* data) {
+  return buttons_->isGuarding() || FXDialogBox::onCmdCancel(sender, selector, data);
+}
 
 long FXQErrorDialog::onCmdDetails(FXObject*, FXSelector, void*) {
   const bool opens = !details_->shown();

@@ -21,6 +21,7 @@ class FXQErrorDialog : public FXDialogBox {
   int getMinimalWidth() override;
   int getMinimalHeight(int width = 0) override;
 
+  long onCmdCancel(FXObject*, FXSelector, void*);
   long onCmdDetails(FXObject*, FXSelector, void*);
   long onCmdCopy(FXObject*, FXSelector, void*);
   long onCmdQuit(FXObject*, FXSelector, void*);

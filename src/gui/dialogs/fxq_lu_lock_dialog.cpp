@@ -19,6 +19,7 @@ constexpr FXMapEntry lockMap[] = {
     fxMap<&FXQLuLockDialog::onLink>(SEL_COMMAND, FXQLuLockDialog::ID_LINK),
     fxMap<&FXQLuLockDialog::onCmdAnswer>(SEL_COMMAND, FXQLuLockDialog::ID_ANSWER, FXQLuLockDialog::ID_ANSWER + 5),
     fxMap<&FXQLuLockDialog::onCmdCancel>(SEL_COMMAND, ID_CANCEL),
+    fxMap<&FXQLuLockDialog::onGuardOver>(SEL_TIMEOUT, 0),
 };
 
 }  // namespace
@@ -28,9 +29,9 @@ FXIMPLEMENT(FXQLuLockDialog, FXDialogBox, lockMap)
 FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, Without without, bool mayBeFreed)
     : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::partitionInUseTitle], dialogDecorations, {},
                   16, 8) {
-  auto* choices = new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | PACK_UNIFORM_HEIGHT, {0, 0, 8, 0}, 6);
+  choices_ = new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | PACK_UNIFORM_HEIGHT, {0, 0, 8, 0}, 6);
   const auto add = [&](TextId text, const char* icon, Answer answer) {
-    return new FXButton(choices, catalogueTexts[text], getApp()->loadIcon(icon), this, ID_ANSWER + answer,
+    return new FXButton(choices_, catalogueTexts[text], getApp()->loadIcon(icon), this, ID_ANSWER + answer,
                         FRAME_RAISED | FRAME_THICK | LAYOUT_FILL_X | JUSTIFY_LEFT | ICON_BEFORE_TEXT, {4, 8, 4, 4});
   };
   add(Text::lockTryAgain, "lock_retry", tryAgain)->setDefault();
@@ -41,6 +42,9 @@ FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition,
     add(ways[without - 1], "lock_continue", without == unlocked ? goOnUnlocked : goOnWithout);
   }
   add(Text::giveUpStep, "lock_cancel", giveUp);
+  // It comes in the middle of the writing: a press so soon is for what was there before.
+  for (FXWindow* choice : choices_->children()) choice->disable();
+  getApp()->addTimeout(this, 0, guardTime);
 
   auto* row = new FXHorizontalFrame(this, LAYOUT_FILL, 0, pictureGap);
   new FXLabel(row, {}, getApp()->loadIcon("message_warning"), 0, 0);
@@ -63,7 +67,13 @@ long FXQLuLockDialog::onCmdAnswer(FXObject*, FXSelector selector, void*) {
 }
 
 long FXQLuLockDialog::onCmdCancel(FXObject* sender, FXSelector, void* data) {
+  if (!choices_->getFirst()->isEnabled()) return 1;
   return onCmdAnswer(sender, fxSelector(SEL_COMMAND, ID_ANSWER + giveUp), data);
+}
+
+long FXQLuLockDialog::onGuardOver(FXObject*, FXSelector, void*) {
+  for (FXWindow* choice : choices_->children()) choice->enable();
+  return 1;
 }
 
 FXQLockHoldersDialog::FXQLockHoldersDialog(FXWindow* owner, Common::WStringView partition,

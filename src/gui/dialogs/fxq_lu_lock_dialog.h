@@ -30,6 +30,10 @@ class FXQLuLockDialog : public FXDialogBox {
   long onLink(FXObject*, FXSelector, void*);
   long onCmdAnswer(FXObject*, FXSelector, void*);
   long onCmdCancel(FXObject*, FXSelector, void*);
+  long onGuardOver(FXObject*, FXSelector, void*);
+
+ private:
+  FXVerticalFrame* choices_ = nullptr;
 };
 
 /// The programs with the files that each of them has open.
