@@ -94,6 +94,12 @@ TEST_F(ListView, SortsByMouseAndKeyboard) {
   EXPECT_EQ(shown(), (std::vector{100, 50, 10, 9})) << "as it was sorted last";
   key(Qt::Key_Space);
   EXPECT_EQ(shown(), (std::vector{9, 10, 50, 100}));
+
+  // The column that the keys were at is gone.
+  view->setColumns({{name, u"Name", FXQColumnInfo::SORTABLE}});
+  key(Qt::Key_Right);
+  key(Qt::Key_Space);
+  EXPECT_EQ(shown(), (std::vector{10, 100, 50, 9}));
 }
 
 TEST_F(ListView, HidesColumnsAndShowsThemAgain) {

@@ -116,6 +116,11 @@ FXAccessibleItem FXQHeader::accessibleItem(int index) const {
   return item;
 }
 
+void FXQHeader::recalc() {
+  if (current_ >= getNumItems()) current_ = -1;
+  FXHeader::recalc();
+}
+
 void FXQHeader::moveCursor(int step) {
   for (int index = current_ + step; index >= 0 && index < getNumItems(); index += step) {
     if (!isColumnVisible(index)) continue;

@@ -103,6 +103,7 @@ class FXQHeader : public FXHeader {
   virtual bool fillColumnMenu(FXMenuPane* menu);
 
   bool canFocus() const override { return getOptions() & HEADER_BUTTON; }
+  void recalc() override;
   void paint(FXDC& dc, const FXRectangle& area) override;
   FXAccessibleItem accessibleItem(int index) const override;
 
