@@ -311,6 +311,17 @@ TEST_F(FrameTest, AQuestionMakesTheWaitWindowGoAndComeBack) {
 
 TEST_F(FrameTest, AJobThatHangsCanBeLeftAndTheNextSaysWhy) {
   const auto go = std::make_shared<Common::Event>(true);
+  whenShown([&] {
+    for (const Qt::Key key : {Qt::Key_Return, Qt::Key_Space}) {
+      QTest::keyClick(waitWindow()->widget()->windowHandle(), key);
+    }
+    go->set();
+  });
+  EXPECT_TRUE(app.runEngineJob(
+      u"Reading", [go] { go->wait(); }, true))
+      << "only a key that was meant for Next";
+  go->reset();
+
   Common::WString text;
   const auto leave = [&] {
     text = waitWindow()->getWaitText();

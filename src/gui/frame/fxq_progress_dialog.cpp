@@ -31,6 +31,8 @@ void FXQProgressDialog::setCancel(FXObject* target, unsigned selector) {
   cancel_ = new FXButton(getFirst() ? static_cast<FXComposite*>(getFirst()) : this, catalogueTexts[Text::cancel],
                          nullptr, this, ID_CANCEL, FRAME_RAISED | FRAME_THICK | LAYOUT_RIGHT, {20, 20, 2, 2});
   cancel_->hide();
+  // Not the button: whoever presses Enter once more because nothing seems to happen doesn't want to give up.
+  setInitialWindow(label_);
 }
 
 void FXQProgressDialog::enableCancel(bool enable) {
