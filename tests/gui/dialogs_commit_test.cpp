@@ -47,6 +47,8 @@ TEST_F(CommitDialogTest, CancelAsksFirstAndEnterGoesOn) {
   handler->showDialog();
   waitFor([this] { return dialog()->shown(); });
   pump();
+  key(Qt::Key_Return);
+  EXPECT_EQ(dialog()->getQuestion(), nullptr) << "a key that was meant for Proceed";
   key(Qt::Key_Escape);
   ASSERT_NE(dialog()->getQuestion(), nullptr);
   EXPECT_EQ(app.getModalWindow(), dialog()->getQuestion());

@@ -74,6 +74,8 @@ void FXQPendingDialog::createContents() {
   if (getOptions() & PENDING_OPTION_CHECK) {
     option_ = new FXCheckButton(panel, catalogueTexts[Text::closeWhenDone], this, ID_OPTION);
   }
+  // An Enter that was meant for the window before shall not ask whether to stop.
+  setInitialWindow(subText_);
 }
 
 void FXQPendingDialog::setBannerColor(FXColor color) {
