@@ -128,6 +128,14 @@ class CommitTest : public testing::Test {
     commit->addListener(listener);
   }
 
+  /// What a commit shows in turn.
+  static std::vector<std::string> allLines() {
+    std::vector<std::string> lines;
+    for (const OperationTextLine& line : operationTexts().lines()) lines.push_back(line.line.toUtf8());
+    lines.push_back("All done. Finishing…");
+    return lines;
+  }
+
   DiskImage disk{60 * 2048};
   Processor::CountedPtr<CommitImpl> commit = makeCounted<CommitImpl>();
   Processor::CountedPtr<Listener> listener = makeCounted<Listener>();
@@ -171,12 +179,27 @@ TEST_F(CommitTest, ShowsTheLineOfWhatIsBeingDone) {
                                                               {Do::setTrialMode, 1}};
   for (const auto& [code, argument] : commands) lu_api_set(code, argument);
   ASSERT_TRUE(commit->commit());
-  std::vector<std::string> expected;
-  for (const OperationTextLine& line : operationTexts().lines()) expected.push_back(line.line.toUtf8());
-  expected.push_back("All done. Finishing…");
+  const std::vector<std::string> expected = allLines();
   EXPECT_EQ(expected.size(), 4u);
   lu_api_commit(nullptr);
   EXPECT_EQ(listener->texts, expected);
+  commit->finish();
+}
+
+TEST_F(CommitTest, PassesOverTheLinesOfADiskThatFailed) {
+  DiskImage other(60 * 2048);
+  other.sfdisk("label: dos\n");
+  putVolume(other, makeVolume("mkfs.ext4 -q -L three", 20 << 20), 2048);
+  OpenEngine engine(disk.path() + ":" + other.path());
+  engine.queueLostPartitions();
+  ASSERT_TRUE(commit->commit());
+  const std::vector<std::string> expected = allLines();
+  EXPECT_EQ(expected.size(), 4u);
+  disk.setSector(2048 + 2, std::vector<std::byte>(512));  // the first one's superblock
+  lu_api_commit(nullptr);
+  EXPECT_EQ(listener->texts, expected);
+  EXPECT_EQ(listDataPartitions(disk).size(), 0u);
+  EXPECT_EQ(listDataPartitions(other).size(), 1u);
   commit->finish();
 }
 

@@ -230,7 +230,10 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     JournalRecord& record = *journal.begin();
     // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
     if (state.cancelRequested && record.code != EngineCommand::endOperation) return cancel();
-    if (record.placement && failedDisks.contains(record.placement->disk)) record.placement.reset();
+    if (record.placement && failedDisks.contains(record.placement->disk)) {
+      record.placement.reset();
+      Engine::callEventHook(EngineCommand::setPlacementMode);  // or what follows would pass for it
+    }
     state.runningRecord = &record;
     // A partition may be made later than in the replay. What is about the next one, or its disk, must not go elsewhere.
     state.returnTo(record.place);
