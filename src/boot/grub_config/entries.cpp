@@ -49,10 +49,11 @@ Error findExactCommandById(EntryList& list, KeywordId token, EntryList::iterator
 }
 
 Error findCommandById(EntryList& list, KeywordId token, EntryList::iterator& found) {
+  constexpr std::pair<KeywordId, KeywordId> otherSpellings[] = {
+      {KeywordKernel, KeywordLinux16}, {KeywordKernel, KeywordLinuxEfi}, {KeywordModule, KeywordModule2}};
   Error error = findExactCommandById(list, token, found);
-  if (token != KeywordKernel) return error;
-  for (const KeywordId other : {KeywordLinux16, KeywordLinuxEfi}) {
-    if (error.failed()) error = findExactCommandById(list, other, found);
+  for (const auto& [usual, other] : otherSpellings) {
+    if (error.failed() && token == usual) error = findExactCommandById(list, other, found);
   }
   return error;
 }

@@ -34,6 +34,7 @@ enum KeywordId : std::uint32_t {
   KeywordLinuxEfi = 266,
   KeywordInitrdEfi = 267,
   KeywordInitrd16 = 268,
+  KeywordModule2 = 269,  // KeywordModule of a hypervisor that "multiboot2" starts, as every Xen of today
 };
 
 struct Keyword {
@@ -59,10 +60,10 @@ inline constexpr Keyword legacyKeywords[] = {{KeywordKernel, "kernel"},
                                              {KeywordDevice, "device"},
                                              {KeywordGfxMenu, "gfxmenu"}};
 
-inline constexpr Keyword grub2Keywords[] = {{KeywordKernel, "linux"},      {KeywordFind, "search"},
-                                            {KeywordTitle, "menuentry"},   {KeywordLinux16, "linux16"},
-                                            {KeywordLinuxEfi, "linuxefi"}, {KeywordInitrdEfi, "initrdefi"},
-                                            {KeywordInitrd16, "initrd16"}, {KeywordRoot, "root"}};
+inline constexpr Keyword grub2Keywords[] = {
+    {KeywordKernel, "linux"},      {KeywordFind, "search"},       {KeywordTitle, "menuentry"},
+    {KeywordLinux16, "linux16"},   {KeywordLinuxEfi, "linuxefi"}, {KeywordInitrdEfi, "initrdefi"},
+    {KeywordInitrd16, "initrd16"}, {KeywordModule2, "module2"},   {KeywordRoot, "root"}};
 
 inline constexpr Keyword eliloKeywords[] = {{KeywordChooser, "chooser"}, {KeywordTimeout, "delay"},
                                             {KeywordPrompt, "prompt"},   {KeywordRelocatable, "relocatable"},

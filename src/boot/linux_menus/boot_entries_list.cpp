@@ -84,6 +84,7 @@ void GrubBootEntriesList::take(const CommandPtr& command, EntryCommands& command
       commands.chainloader = command;
       break;
     case Grub::KeywordModule:  // of a hypervisor
+    case Grub::KeywordModule2:
       (findOptionValue(argumentsOf(command), rootOption).empty() ? commands.initrd : commands.kernel) = command;
       break;
     case Grub::KeywordRoot:

@@ -19,7 +19,10 @@ class BootEntryImpl final : public BootEntry {
   std::string rootParameter() const override { return findOptionValue(argumentsOf(commands_.kernel), rootOption); }
   std::string resumeParameter() const override { return findOptionValue(argumentsOf(commands_.kernel), resumeOption); }
   bool hasParameter(const std::string& prefix) const override;
-  bool isModuleKernel() const override { return commands_.kernel->entryToken() == Grub::KeywordModule; }
+  bool isModuleKernel() const override {
+    const Grub::KeywordId token = commands_.kernel->token();
+    return token == Grub::KeywordModule || token == Grub::KeywordModule2;
+  }
   bool isElilo() const override { return false; }
   bool isChainloader() const override { return commands_.kernel->token() == Grub::KeywordChainloader; }
 

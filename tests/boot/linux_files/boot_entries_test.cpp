@@ -29,6 +29,9 @@ TEST(BootEntries, TheirPartsAreFoundAndListingChangesNothing) {
       {"title L\nroot (hd0,0)\n\nkernel (hd0,1)/k root=R", "k  (hd0,1)  R "},
       {"title Xen\nroot (hd0,0)\nkernel /xen.gz\nmodule /k root=R\nmodule /i", "k i (hd0,0)  R "},
       {"menuentry 'L' {\nset root='hd0,msdos5' # why\nlinux16 /k root=R\n}", "k  (hd0,4)  R "},
+      {"menuentry 'Xen' {\nset root='hd0,gpt5'\nmultiboot2 /xen.gz placeholder ${x}\n"
+       "module2 /k placeholder root=R ro\nmodule2 --nounzip /i\n}",
+       "k i (hd0,4)  R "},
       {"set root=(hd1,2)\nmenuentry 'L' {\nlinux /k root=R\n}", "k  (hd1,1)  R "},
       {"menuentry 'L' {\nset root=$x\nsearch --fs-uuid --set=root --hint hd0,gpt5 12-34\nlinux /k root=R\n}",
        "k  - UUID=12-34 R "},
