@@ -1,5 +1,7 @@
 #include "boot/detection/grub_os_enumerator.h"
 
+#include <algorithm>
+
 #include "boot/grub/grub2/search_command.h"
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/partition_root.h"
@@ -47,14 +49,20 @@ std::string rootParameterOf(Grub::Dialect dialect, Grub::MenuEntry& entry) {
   return {};
 }
 
-std::vector<PartitionPtr> findRoots(Grub::Config& menu, PartitionSet& partitions) {
+/// One without may lead to another menu.
+bool hasEntries(Grub::Config& menu) {
+  const auto isEntry = [](const Grub::EntryPtr& item) { return item->type() == Grub::KindMenuEntry; };
+  return std::any_of(menu.begin(), menu.end(), isEntry);
+}
+
+std::vector<PartitionPtr> findNamedRoots(Grub::Config& menu, PartitionSet& partitions) {
   std::vector<PartitionPtr> roots;
   for (const Grub::EntryPtr& item : menu) {
     if (item->type() != Grub::KindMenuEntry) continue;
     const std::string name = rootParameterOf(menu.dialect(), static_cast<Grub::MenuEntry&>(*item));
     if (PartitionPtr root = name.empty() ? nullptr : findRootPartition(partitions, name)) roots.push_back(root);
   }
-  return roots.empty() ? partitions.getLinuxRoots() : roots;
+  return roots;
 }
 
 }  // namespace
@@ -82,12 +90,15 @@ IteratorPtr<os_info> GrubOsEnumerator::enumerate() const {
   if (!loader_->hasConfigPartition() || !loader_->configPartition()) return iterate(systems);
   traceWhatIsThrown([&] {
     const LoaderPtr loader = Grub2::followMenuStub(loader_);
-    for (const PartitionPtr& root : findRoots(*readMenuEntries(*loader), *partitions_)) {
+    const Grub::ConfigPtr menu = readMenuEntries(*loader);
+    const std::vector<PartitionPtr> named = findNamedRoots(*menu, *partitions_);
+    for (const PartitionPtr& root : named.empty() ? partitions_->getLinuxRoots() : named) {
       const auto system = std::make_shared<os_info_impl>(OsType::linuxOs);
       system->setBootPartition(loader->configPartition());
       system->setSystemPartition(root);
       system->setBootConfigPath(Common::fromUtf8(loader->configPath()));
       system->setLinuxSwapPartitions(partitions_->getSwapPartitions());
+      system->setGuess(named.empty() && hasEntries(*menu));
       systems.push_back(system);
     }
   });

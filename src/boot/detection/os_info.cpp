@@ -11,7 +11,8 @@ os_info_impl::os_info_impl(const os_info& other)
              .swapPartitions = other.getLinuxSwapPartitions(),
              .bootConfigPath = other.getBootConfigPath(),
              .systemRoot = other.getSystemRoot(),
-             .type = other.getType()},
+             .type = other.getType(),
+             .isGuess = other.isGuess()},
       record_(other.getInformationRecord()) {}
 
 std::vector<MountedPartition> os_info_impl::getMountedPartitions() {

@@ -15,6 +15,7 @@ struct OsDescription {
   Common::WString bootConfigPath;
   Common::WString systemRoot;
   OsType type = OsType::none;
+  bool isGuess = false;
 };
 
 /// What an archive has stored of a system.
@@ -41,6 +42,8 @@ class os_info {
   /// Of a Windows: its folder, without a drive and a leading backslash.
   virtual Common::WString getSystemRoot() const = 0;
   virtual OsType getType() const = 0;
+  /// Of a Linux: the entries of its menu name only others, which aren't found. It may well be none of that menu's.
+  virtual bool isGuess() const { return false; }
   /// Of a Windows. Throws BootError::mountPointsUnknown when its registry can't be read.
   virtual std::vector<MountedPartition> getMountedPartitions() = 0;
   /// Null for a system that was detected.
@@ -63,6 +66,7 @@ class os_info_impl final : public os_info {
   Common::WString getBootConfigPath() const override { return about_.bootConfigPath; }
   Common::WString getSystemRoot() const override { return about_.systemRoot; }
   OsType getType() const override { return about_.type; }
+  bool isGuess() const override { return about_.isGuess; }
   std::vector<MountedPartition> getMountedPartitions() override;
   std::shared_ptr<const OsInformationRecord> getInformationRecord() const override { return record_; }
 
@@ -73,6 +77,7 @@ class os_info_impl final : public os_info {
   void setBootConfigPath(Common::WString path) { about_.bootConfigPath = std::move(path); }
   void setSystemRoot(Common::WString path) { about_.systemRoot = std::move(path); }
   void setType(OsType type) { about_.type = type; }
+  void setGuess(bool isGuess) { about_.isGuess = isGuess; }
 
  private:
   OsDescription about_;

@@ -115,7 +115,7 @@ bool isInMenuOfOtherDisk(const RepairRun& run, const PartitionPtr& partition) {
   if (detectLegacyGrubLoader(GrubLayout::create(disk, disk->getSectorAccess()))) return false;
   return std::ranges::any_of(all(createOsIterator(run.computer)), [&](const OsPtr& system) {
     return samePartition(system->getBootPartition(), partition) ||
-           samePartition(system->getSystemPartition(), partition);
+           (!system->isGuess() && samePartition(system->getSystemPartition(), partition));
   });
 }
 

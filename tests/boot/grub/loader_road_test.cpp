@@ -157,6 +157,22 @@ TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
   }
 }
 
+TEST(LoaderRoad, AnotherDisksMenuStartsOnlyWhatItNames) {
+  const std::string own = "11111111-2222-3333-4444-555555555555";
+  const std::pair<std::string, std::size_t> cases[] = {{linuxMenu("", "/dev/mapper/vg-root"), 1},
+                                                       {linuxMenu("", "UUID=" + own), 0},
+                                                       {"source (hd1,1)/boot/grub/grub.cfg\n", 0}};
+  for (const auto& [menu, troubles] : cases) {
+    LinuxDisk disk("label: dos\n,8M,L\n"), other("label: dos\n,8M,L\n");
+    disk.fillExt(1, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}}, "ext4 -U " + own);
+    disk.deletePartitions("1");
+    other.fillExt(1, "/boot", {{"grub/grub.cfg", menu}});
+    putGrub2(other, makeGrub2Image("i386-pc", "(,msdos1)/grub"));
+
+    EXPECT_EQ(recover({&disk, &other}).troubles.size(), troubles) << menu;
+  }
+}
+
 TEST(LoaderRoad, ALoaderThatAReservedPartitionKeepsOffIsNotTakenForErased) {
   LinuxDisk disk("label: gpt\n,20M,U\n,8M,L\n,8M,EBD0A0A2-B9E5-4433-87C0-68B6B72699C7\n");
   disk.fillFat(1, {{"EFI/debian/grubx64.efi", ""}});
