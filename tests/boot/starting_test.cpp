@@ -182,6 +182,22 @@ TEST(CopiedWindows, OnAFullPartitionSaysWhatItChangedAndLeavesNoBootManagerWitho
   }
 }
 
+TEST(CopiedWindows, ReplacesNoBootManagerThatIsNewer) {
+  const std::string bootmgr = "\xE9 of the copy", present = "\xE9 of another";
+  Installed from(true);
+  Files windows = windowsFiles(from.was(2));
+  windows["Windows/Boot/PCAT/bootmgr"] = bootmgr;
+  windows["Windows/Boot/PCAT/memtest.exe"] = makeKernel(6, 2, false);
+  from.fillNtfs(2, windows);
+  for (const auto& [major, kept] : {std::pair(10, present), {5, bootmgr}}) {
+    InstalledDisk to("label: dos\n,4M,7,*");
+    to.fillNtfs(1, {{"bootmgr", present}, {"Boot/memtest.exe", makeKernel(major, 0, false)}});
+    EXPECT_THAT(copyWindows(from, to).troubles, IsEmpty());
+    EXPECT_EQ(to.read(1, "bootmgr"), kept) << major;
+    EXPECT_NE(to.read(1, "Boot/BCD"), "");
+  }
+}
+
 TEST(CopiedWindows, StartsByTheEntryOfTheOneWhosePlaceItTakes) {
   const Installed from(true);
   Installed to(true);

@@ -30,32 +30,23 @@ namespace {
 
 class TreeCopy {
  public:
-  Error copyFile(i_dir& from, const Common::WString& name, rio_dir& to) {
-    const Error error = copyFileInto(from, name.c_str(), to, name.c_str());
-    hasCopied |= error.ok();
-    return error;
-  }
-
   /// A damaged volume may have a folder that holds itself.
-  Error copyFolder(i_dir& from, rio_dir& to, unsigned levelsLeft, Common::WStringView lastFile = {}) {
+  Error copyFolder(i_dir& from, rio_dir& to, unsigned levelsLeft, Common::WStringView leftOut = {}) {
     if (levelsLeft == 0) return FileCorrupt();
     const auto entry = from.list();
     if (!entry) return from.takeError();
-    Common::WString last;
     for (; !entry->hasError(); entry->next()) {
       const Common::WString name = entry->name();
       Error error;
-      if (entry->type() == EntryKind::file && wstringEqualsNoCase(name, lastFile)) {
-        last = name;
-      } else if (entry->type() == EntryKind::file) {
-        error = copyFile(from, name, to);
+      if (entry->type() == EntryKind::file && !wstringEqualsNoCase(name, leftOut)) {
+        error = copyFileInto(from, name.c_str(), to, name.c_str());
+        hasCopied |= error.ok();
       } else if (entry->type() == EntryKind::directory && name != u"." && name != u"..") {
         error = copySubfolder(from, name, to, levelsLeft - 1);
       }
       if (error.failed()) return error;
     }
-    if (entry->error().code() != Common::ErrorCode::fileEnd) return entry->takeError();
-    return last.empty() ? Error() : copyFile(from, last, to);
+    return entry->error().code() == Common::ErrorCode::fileEnd ? Error() : entry->takeError();
   }
 
   bool hasCopied = false;
@@ -71,10 +62,10 @@ class TreeCopy {
 
 }  // namespace
 
-Repair copyTreeInto(i_dir& from, rio_dir& to, Common::WStringView lastFile) {
+Repair copyTreeInto(i_dir& from, rio_dir& to, Common::WStringView leftOut) {
   constexpr unsigned deepestTree = 64;
   TreeCopy copy;
-  const Error error = copy.copyFolder(from, to, deepestTree, lastFile);
+  const Error error = copy.copyFolder(from, to, deepestTree, leftOut);
   return {error, copy.hasCopied};
 }
 

@@ -13,9 +13,9 @@ namespace kel {
 /// Makes it where it is missing. Null when that fails.
 std::unique_ptr<rio_dir> openOrMakeSubdirectory(rio_dir& directory, const char16_t* name);
 
-/// Files and folders; links are passed over. Stops at the first failure. The top folder's file of the given name comes
-/// after all others, so that it can stand for the whole.
-Repair copyTreeInto(i_dir& from, rio_dir& to, Common::WStringView lastFile = {});
+/// Files and folders; links are passed over, and so is the top folder's file of the given name. Stops at the first
+/// failure.
+Repair copyTreeInto(i_dir& from, rio_dir& to, Common::WStringView leftOut = {});
 
 }  // namespace kel
 

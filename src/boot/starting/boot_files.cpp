@@ -19,16 +19,21 @@ using Common::Error;
 
 Error asCopyFailure(const Error& error) { return error.ok() ? error : bootError(BootError::fileMissing, error); }
 
-using LoaderCheck = Error (*)(i_dir&, const char16_t*);
-
-bool needsNoCopy(i_dir& present, i_dir& offered, const char16_t* loader, LoaderCheck check) {
-  return compareExecutableVersions(present, loader, offered, loader).value_or(-1) >= 0 && check(present, loader).ok();
+bool isAsNew(i_dir& present, i_dir& offered, const char16_t* name) {
+  return compareExecutableVersions(present, name, offered, name).value_or(-1) >= 0;
 }
 
-/// The loader comes last: by its version a second run tells that all is there. A damaged one replaces nothing.
-Repair copyBootFiles(i_dir& from, rio_dir& to, const char16_t* loader, LoaderCheck check) {
+Repair copyIfThere(i_dir& from, const char16_t* name, rio_dir& to) {
+  return canOpenFile(from, name) ? changedUnless(asCopyFailure(copyFileInto(from, name, to, name))) : Repair();
+}
+
+using LoaderCheck = Error (*)(i_dir&, const char16_t*);
+
+/// All but the file that tells the version, which has to come last: by it a second run knows that all is there. A
+/// damaged loader replaces nothing.
+Repair copyBootFiles(i_dir& from, rio_dir& to, const char16_t* loader, LoaderCheck check, const char16_t* versioned) {
   if (const Error damage = canOpenFile(from, loader) ? check(from, loader) : Error(); damage.failed()) return {damage};
-  const Repair copy = copyTreeInto(from, to, loader);
+  const Repair copy = copyTreeInto(from, to, versioned);
   return {asCopyFailure(copy.error), copy.changed};
 }
 
@@ -83,15 +88,16 @@ std::unique_ptr<rio_dir> openWindowsBootFilesDir(const RestoreContext& context, 
 
 Repair restoreBcdOnBootPartition(const RestoreContext& context, rio_dir& root, const PartitionPtr& system) {
   constexpr const char16_t* loader = u"bootmgr";
+  // The loader keeps its version to itself. The memory test comes with it, and has the same.
+  constexpr const char16_t* versioned = u"memtest.exe";
   const auto pcat = openWindowsBootFilesDir(context, system, BootFilesKind::pcat);
   const auto boot = pcat ? openOrMakeSubdirectory(root, u"Boot") : nullptr;
   if (!boot) return {bootError(BootError::notOpened, root.takeError())};
   Repair files;
-  if (!needsNoCopy(root, *pcat, loader, checkBiosLoader)) {
-    files = copyBootFiles(*pcat, *boot, loader, checkBiosLoader).then([&] {
-      return canOpenFile(*pcat, loader) ? changedUnless(asCopyFailure(copyFileInto(*pcat, loader, root, loader)))
-                                        : Repair();
-    });
+  if (!isAsNew(*boot, *pcat, versioned) || checkBiosLoader(root, loader).failed()) {
+    files = copyBootFiles(*pcat, *boot, loader, checkBiosLoader, versioned)
+                .then([&] { return copyIfThere(*pcat, loader, root); })
+                .then([&] { return copyIfThere(*pcat, versioned, *boot); });
   }
   return files.then([&] { return copyStoreIfMissing(context, system, StoreBios, *boot); });
 }
@@ -105,12 +111,15 @@ Repair restoreBcdOnEsp(const RestoreContext& context, const PartitionPtr& esp, r
   const auto boot = microsoft ? openOrMakeSubdirectory(*microsoft, u"Boot") : nullptr;
   if (!boot) return {bootError(BootError::notOpened)};
   const auto copyStore = [&] { return copyStoreIfMissing(context, system, StoreEfi, *boot); };
-  if (needsNoCopy(*boot, *files, loader, checkEfiLoader)) return copyStore();
+  if (isAsNew(*boot, *files, loader) && checkEfiLoader(*boot, loader).ok()) return copyStore();
 
-  return copyBootFiles(*files, *boot, loader, checkEfiLoader).then(copyStore).then([&] {
-    const Repair fallback = WinESPFixer(esp).fix();
-    return Repair{asCopyFailure(fallback.error), fallback.changed};
-  });
+  return copyBootFiles(*files, *boot, loader, checkEfiLoader, loader)
+      .then([&] { return copyIfThere(*files, loader, *boot); })
+      .then(copyStore)
+      .then([&] {
+        const Repair fallback = WinESPFixer(esp).fix();
+        return Repair{asCopyFailure(fallback.error), fallback.changed};
+      });
 }
 
 Repair restoreSystemEntries(const RestoreContext& context, const MenuPtr& store, const PartitionPtr& system,
