@@ -8,6 +8,7 @@
 #include "common/error_codes.h"
 #include "fsdrivers/driver_factory.h"
 #include "support/foreign_files.h"
+#include "support/hive_log.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
 
@@ -120,14 +121,9 @@ TEST_F(MenuRepair, LeavesAStoreAsItWasWhenItCannotBeChanged) {
   const auto store = [](const partition_info& named) {
     return makeStore(bcdDeviceOf(named), {{u"A", bcdDeviceOf(named)}});
   };
-  const auto leftOpen = [](std::string hive) {
-    hive[4] ^= 1;    // the first of the two numbers
-    hive[508] ^= 1;  // the checksum
-    return hive;
-  };
-  putStore(windows, leftOpen(store(*windows)));
+  putStore(windows, leaveHiveOpen(store(*windows)));
   expectNoRepair(windows);
-  for (const std::string& bytes : {leftOpen(store(*former)), std::string(8192, 'x')}) {
+  for (const std::string& bytes : {leaveHiveOpen(store(*former)), std::string(8192, 'x')}) {
     putStore(windows, bytes);
     expectNoRepair(windows, BootError::storeNotOpened);
   }

@@ -5,6 +5,7 @@
 #include "boot/windows_files.h"
 #include "engine/marked_partitions.h"
 #include "support/firmware_folder.h"
+#include "support/hive_log.h"
 #include "support/machine.h"
 #include "support/volume.h"
 
@@ -196,6 +197,22 @@ TEST(CopiedWindows, ReplacesNoBootManagerThatIsNewer) {
     EXPECT_EQ(to.read(1, "bootmgr"), kept) << major;
     EXPECT_NE(to.read(1, "Boot/BCD"), "");
   }
+}
+
+TEST(CopiedWindows, StartsThoughTheStoreOfItsOriginWasNotClosed) {
+  Installed from(true);
+  const std::string store = from.read(1, esp + "BCD");
+  MemoryDir folder;
+  folder.put("BCD", store);
+  ASSERT_TRUE(Fdisk::openHiveFile(folder, u"BCD", false)->createKey(u"Later"));
+  from.fillFat(1, {{esp + "bootmgfw.efi", makeKernel(10, 0)},
+                   {esp + "BCD", leaveHiveOpen(store)},
+                   {esp + "BCD.LOG1", makeHiveLog(store, folder.contents("BCD"))}});
+  InstalledDisk to("label: dos\n,4M,7,*");
+  to.fillNtfs(1, {});
+  const RecoveryOutcome outcome = copyWindows(from, to);
+  EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
+  EXPECT_THAT(lookUp(to.read(1, "Boot/BCD")), HasSubstr("/Later,KEY"));
 }
 
 TEST(CopiedWindows, StartsByTheEntryOfTheOneWhosePlaceItTakes) {

@@ -7,6 +7,7 @@
 #include "boot/windows_files.h"
 #include "fsdrivers/driver_factory.h"
 #include "support/foreign_files.h"
+#include "support/hive_log.h"
 #include "support/volume.h"
 
 namespace {
@@ -118,13 +119,8 @@ TEST_F(WindowsRegistry, IsATroubleOnlyWhenItIsUnreadableOrWouldHaveToChange) {
   const auto windows = now->add(Scheme::gpt)->add(2048, 100);
   const std::string stale = makeSystemHive({{driveC, mountedDeviceOf(*wasRecovered(windows))}});
   const std::string right = makeSystemHive({{driveC, mountedDeviceOf(*windows)}});
-  const auto leftOpen = [](std::string hive) {
-    hive[4] ^= 1;    // the first of the two numbers
-    hive[508] ^= 1;  // the checksum
-    return hive;
-  };
-  repair(windows, leftOpen(right), false);
-  repair(windows, leftOpen(stale), false, BootError::hiveNotOpened);
+  repair(windows, leaveHiveOpen(right), false);
+  repair(windows, leaveHiveOpen(stale), false, BootError::hiveNotOpened);
   repair(windows, "no hive", false, BootError::hiveNotOpened);
   windows->files->volume().writesLeft = 0;
   repair(windows, stale, false, BootError::hiveNotChanged);

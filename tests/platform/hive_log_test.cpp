@@ -30,10 +30,6 @@ std::string withBase(std::string file, const std::function<void(BaseBlock&)>& ch
   return file;
 }
 
-std::string leftOpen(const std::string& hive) {
-  return withBase(hive, [](BaseBlock& base) { base.primarySequence = base.secondarySequence.value() + 1; });
-}
-
 /// The names of the root's keys in a row.
 std::string keysOf(i_dir& folder, bool readOnly) {
   const auto root = Fdisk::openHiveFile(folder, u"hive", readOnly);
@@ -99,7 +95,7 @@ TEST(HiveLogs, AreReplayedWhenTheyContinueTheHive) {
   };
   for (const auto& c : cases) {
     MemoryDir folder;
-    folder.put("hive", leftOpen(h.before[1]));
+    folder.put("hive", leaveHiveOpen(h.before[1]));
     folder.put("hive.LOG1", c.first);
     folder.put("hive.LOG2", c.second);
     folder.put("hive.LOG", c.only);
@@ -114,7 +110,7 @@ TEST(HiveLogs, LoseNothingWhenThePowerGoesDuringTheNextChanges) {
   bool isDone = false;
   for (std::uint64_t writes = 0; !isDone; ++writes) {
     MemoryDir folder;
-    folder.put("hive", leftOpen(h.before[1]));
+    folder.put("hive", leaveHiveOpen(h.before[1]));
     folder.put("hive.LOG1", h.logs[1]);
     folder.put("hive.LOG2", h.logs[2]);
     folder.volume().writesLeft = writes;

@@ -38,3 +38,10 @@ std::string makeHiveLog(const std::string& before, const std::string& after) {
   entry.headerHash = Fdisk::hashOfHiveLog(std::as_bytes(std::span(&entry, 1)).first(offsetof(LogEntry, headerHash)));
   return bytesOf(base) + bytesOf(entry) + contents;
 }
+
+std::string leaveHiveOpen(std::string hive) {
+  BaseBlock base = *Common::ByteView(hive.data(), hive.size()).at<BaseBlock>(0);
+  base.primarySequence = base.secondarySequence.value() + 1;
+  base.checksum = base.computeChecksum();
+  return hive.replace(0, sizeof base, bytesOf(base));
+}

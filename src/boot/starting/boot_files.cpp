@@ -11,6 +11,7 @@
 #include "boot/menus/entry_retargeter.h"
 #include "boot/starting/esp_fixer.h"
 #include "boot/views/walkers.h"
+#include "platform/windows/hive/log.h"
 
 namespace kel {
 namespace {
@@ -48,7 +49,10 @@ Repair copyStoreIfMissing(const RestoreContext& context, const PartitionPtr& sys
   const PartitionPtr holder = windows->getBootPartition();
   const auto store = openBootDirectory(*holder, isEfiSystemPartition(*holder) ? StoreEfi : StoreBios);
   if (!store) return {bootError(BootError::storeNotOpened)};
-  return changedUnless(asCopyFailure(copyFileInto(*store, u"BCD", boot, u"BCD")));
+  Repair files;
+  for (const char16_t* suffix : Fdisk::hiveLogSuffixes)  // without them, one that wasn't closed can't be changed
+    files = files.then([&] { return copyIfThere(*store, (Common::WString(u"BCD") + suffix).c_str(), boot); });
+  return files.then([&] { return changedUnless(asCopyFailure(copyFileInto(*store, u"BCD", boot, u"BCD"))); });
 }
 
 /// Offers a new entry what the store of the system's origin has for it. A BCD store has nothing to hand over.
