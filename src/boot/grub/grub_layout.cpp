@@ -25,9 +25,11 @@ LayoutPtr GrubLayout::create(const DiskPtr& disk, SectorsPtr sectors) {
 
 DiskPtr RegularGrubLayout::diskByBiosNumber(std::uint8_t number) const {
   if (number < firstBiosDisk) return nullptr;
-  if (isOwnDrive(number) || number == disk_->getBiosNumber()) return PartitionedIODiskInfo::create(disk_);
+  if (isOwnDrive(number)) return PartitionedIODiskInfo::create(disk_);
   const auto hasNumber = [&](const DiskPtr& each) { return driveNumberOf(each, disk_) == number; };
-  return PartitionedIODiskInfo::create(findFirst(sliceOf(*disk_).getDisks(), hasNumber));
+  const DiskPtr other = findFirst(sliceOf(*disk_).getDisks(), hasNumber);
+  // Its present number is another disk's as soon as it starts.
+  return PartitionedIODiskInfo::create(other || number != disk_->getBiosNumber() ? other : disk_);
 }
 
 PartitionPtr RegularGrubLayout::partitionAtSector(const DiskPtr& disk, std::uint64_t sector) const {

@@ -151,7 +151,7 @@ TEST_F(Loaders, LinksAreFollowedWithinThePartitionAndCirclesEnd) {
 
 TEST_F(Loaders, TheDiskThatStartsIsTheFirstWhateverTheBiosSaysNow) {
   const auto other = now->add();
-  for (const auto& [own, others] : {std::pair(0u, 0u), {0x80u, 0x81u}, {0x82u, 0x80u}}) {
+  for (const auto& [own, others] : {std::pair(0u, 0u), {0x80u, 0x81u}, {0x81u, 0x80u}, {0x82u, 0x80u}}) {
     disk->biosNumber = own;
     other->biosNumber = others;
     EXPECT_TRUE(samePartitionLocation(layout()->diskByBiosNumber(0x80), disk)) << own;
