@@ -1,5 +1,7 @@
 #include "boot/grub/grub_layout.h"
 
+#include <algorithm>
+
 #include "boot/detection/linux_names.h"
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/partitioned_io_disk_info.h"
@@ -64,7 +66,9 @@ std::uint8_t driveNumberOf(const DiskPtr& disk, const DiskPtr& starting) {
   };
   if (isKnown(disk)) return static_cast<std::uint8_t>(disk->getBiosNumber());
 
-  const std::vector<DiskPtr> disks = all(sliceOf(*starting).getDisks());
+  std::vector<DiskPtr> disks = all(sliceOf(*starting).getDisks());
+  // The stick that has started us is gone then.
+  std::ranges::stable_partition(disks, [](const DiskPtr& each) { return each->isBuiltIn(); });
   std::uint32_t number = firstBiosDisk;
   for (const DiskPtr& each : disks) number = std::max(number, isKnown(each) ? each->getBiosNumber() : 0);
   for (const DiskPtr& each : disks) {

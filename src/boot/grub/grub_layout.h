@@ -71,7 +71,8 @@ class BiosGptGrubLayout final : public RegularGrubLayout {
 PartitionPtr findBiosBootPartition(const disk_info& disk);
 
 /// The number that a disk has while the other one starts the computer. That one is the first then, whatever has started
-/// us; where the BIOS's own numbers don't agree with that, or are unknown, the others follow in their order.
+/// us; where the BIOS's own numbers don't agree with that, or are unknown, the others follow in their order, those that
+/// may be unplugged last.
 std::uint8_t driveNumberOf(const DiskPtr& disk, const DiskPtr& starting);
 
 }  // namespace kel

@@ -150,7 +150,9 @@ TEST_F(Loaders, LinksAreFollowedWithinThePartitionAndCirclesEnd) {
 // Layouts
 
 TEST_F(Loaders, TheDiskThatStartsIsTheFirstWhateverTheBiosSaysNow) {
-  const auto other = now->add();
+  const auto stick = now->add(), other = now->add();
+  stick->builtIn = false;
+  stick->biosNumber = 0;
   for (const auto& [own, others] : {std::pair(0u, 0u), {0x80u, 0x81u}, {0x81u, 0x80u}, {0x82u, 0x80u}}) {
     disk->biosNumber = own;
     other->biosNumber = others;
