@@ -8,7 +8,8 @@
 
 namespace resizer {
 
-/// When files were made, by the places of their records. Neither changes while the file exists.
+/// When files were made, in milliseconds since 1970, by the places of their records. Neither changes while the file
+/// exists.
 using FileBirths = std::map<std::uint64_t, std::uint64_t>;
 
 /// Whether most files of the one that has fewer are in both: a copy lives on. Without files there is none. Where

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
 namespace resizer {
 
@@ -10,6 +11,9 @@ struct FilePlace {
   std::uint64_t offset = 0;
   std::uint64_t fileSize = 0;  // 0: it is in none, or only in one that can't hold a volume
   bool isInDiskImage = false;
+
+  /// Of a volume that tells only what is in use: somebody's file may lie there.
+  static std::optional<FilePlace> ofSector(bool isInUse) { return isInUse ? std::nullopt : std::optional(FilePlace{}); }
 };
 
 }  // namespace resizer

@@ -50,4 +50,33 @@ TEST(ExtFiles, AreFoundByAnyOfTheirSectors) {
   }
 }
 
+TEST(OtherFiles, MayLieWhereAnythingIsInUse) {
+  const std::string mcopy = "yes | head -c 3M | mcopy -i {} - ::file";
+  const struct {
+    std::string format;
+    std::uint64_t size;
+    std::string fill;  // with a file, where a tool can
+  } volumes[] = {{"mkfs.fat -F 12 -s 8", 12, mcopy},
+                 {"mkfs.fat -F 16 -s 4", 12, mcopy},
+                 {"mkntfs -q -Q -F", 12, "v={}; yes | head -c 3M > $v.f; ntfscp -q $v $v.f f; rm $v.f"},
+                 {"mkfs.exfat", 12, ""},
+                 {"mkreiserfs -q -f -f", 40, ""}};
+  for (const auto& [format, size, fill] : volumes) {
+    SCOPED_TRACE(format);
+    Volume volume(format, size * mebibyte, 512);
+    if (!fill.empty()) volume.run(fill);
+    resizer::GenericPartitionInfo partition = partitionOn(volume);
+    ASSERT_TRUE(resizer::ProbePartition(partition).ok());
+    unsigned freeClusters = 0, usedClusters = 0;
+    for (std::uint64_t i = partition.blockCount; i > 97; i -= 97) {
+      const std::uint64_t sector = partition.fileSystemSize - i * partition.sectorsPerBlock;
+      const auto file = resizer::FindFileAt(partition, sector);
+      const bool hasContent = volume.sector(sector)[0] == std::byte{'y'};
+      EXPECT_FALSE(file && hasContent) << sector;
+      ++(file ? freeClusters : usedClusters);
+    }
+    EXPECT_TRUE(freeClusters != 0 && usedClusters != 0);
+  }
+}
+
 }  // namespace

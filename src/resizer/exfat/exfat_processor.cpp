@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "fdisk/buffer.h"
+#include "resizer/fat/dos_time.h"
 
 namespace resizer {
 
@@ -145,7 +146,8 @@ void ExFATProcessor::ReadRootFolder() {
           setLabel(label);
         }
         if (entry.type == DirectoryEntry::bitmap && (entry.length & 1u) == activeFat_) {
-          countFreeClusters(entry.firstCluster.value(), entry.size.value());
+          bitmapCluster_ = entry.firstCluster.value();
+          countFreeClusters(entry.size.value());
         }
       }
     }
@@ -174,8 +176,10 @@ std::optional<FileBirths> ExFATProcessor::ReadFileBirths() const {
     FileEntry entry;
     std::memcpy(&entry, sectors.data() + place, sizeof entry);
     if (entry.type == DirectoryEntry::end) break;
-    if (entry.type == FileEntry::usualType)
-      births[place] = std::uint64_t{entry.creation.value()} << 8 | entry.creationHundredths;
+    if (entry.type != FileEntry::usualType) continue;
+    const std::uint32_t creation = entry.creation.value();
+    births[place] = Fat::fromDosDateTime(
+        {static_cast<std::uint16_t>(creation >> 16), static_cast<std::uint16_t>(creation), entry.creationHundredths});
   }
   return births;
 }
@@ -192,14 +196,14 @@ bool ExFATProcessor::HasValidChecksums() const {
   return sum == readStructure<u32>(bytes.size()).value();
 }
 
-void ExFATProcessor::countFreeClusters(std::uint32_t cluster, std::uint64_t bytes) {
+void ExFATProcessor::countFreeClusters(std::uint64_t bytes) {
   if (bytes < (blockCount_ + 7) / 8) throw CorruptBlockBitmap();
   constexpr std::uint64_t bufferSize = 64 << 10;
   const std::uint64_t clusterSize = std::uint64_t{sectorsPerBlock_} * sectorSize_;
   const std::uint64_t step = std::min(clusterSize, bufferSize);
   Fdisk::AlignedBuffer buffer(step);
   std::uint64_t used = 0, left = blockCount_;
-  for (Chain file(*this, cluster); left; file.advance()) {
+  for (Chain file(*this, bitmapCluster_); left; file.advance()) {
     if (!file.isAtCluster()) throw CorruptBlockBitmap();
     for (std::uint64_t done = 0; done < clusterSize && left; done += step) {
       ReadSectors(file.sector() + done / sectorSize_, step / sectorSize_, buffer.data());
@@ -209,6 +213,20 @@ void ExFATProcessor::countFreeClusters(std::uint32_t cluster, std::uint64_t byte
     }
   }
   freeBlocks_ = blockCount_ - used;
+}
+
+std::optional<FilePlace> ExFATProcessor::FindFileAt(std::uint64_t sector) {
+  const std::uint64_t cluster = (sector - std::min(sector, heapStart_)) / sectorsPerBlock_;
+  if (sector < heapStart_ || cluster >= blockCount_) return FilePlace{};
+  ReadRootFolder();
+  const std::uint64_t place = cluster / 8 / sectorSize_;  // of the sector in the bitmap
+  Chain file(*this, bitmapCluster_);
+  for (std::uint64_t passed = place / sectorsPerBlock_; passed != 0 && file.isAtCluster(); --passed) file.advance();
+  if (!file.isAtCluster()) throw CorruptBlockBitmap();
+  Fdisk::AlignedBuffer bits(sectorSize_);
+  ReadSectors(file.sector() + place % sectorsPerBlock_, 1, bits.data());
+  const std::uint64_t bit = cluster % (8 * sectorSize_);
+  return FilePlace::ofSector(CountSetBits(bits.bytes(), bit, bit + 1) != 0);
 }
 
 void ExFATProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {

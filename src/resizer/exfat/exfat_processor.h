@@ -11,6 +11,7 @@ class ExFATProcessor : public FSProcessor {
   void ReadSuperblock() override;
   void ReadControlStructures(CheckLevel, const GenericPartitionInfo*) override;
   bool HasRootFolder() const override;
+  std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<FileBirths> ReadFileBirths() const override;
   bool HasValidChecksums() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
@@ -19,11 +20,11 @@ class ExFATProcessor : public FSProcessor {
   class Chain;
 
   void ReadRootFolder();
-  void countFreeClusters(std::uint32_t firstCluster, std::uint64_t bytes);
+  void countFreeClusters(std::uint64_t bytes);
 
   std::uint64_t volumeLength_ = 0;  // the partition's length as the boot sector states it
   std::uint64_t fatStart_ = 0, heapStart_ = 0;
-  std::uint32_t rootCluster_ = 0, activeFat_ = 0;
+  std::uint32_t rootCluster_ = 0, bitmapCluster_ = 0, activeFat_ = 0;
 };
 
 }  // namespace resizer

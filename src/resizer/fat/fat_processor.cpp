@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "resizer/fat/check.h"
+#include "resizer/fat/dos_time.h"
 
 namespace resizer {
 
@@ -70,6 +71,14 @@ void FATProcessor::GetBitmap(Bitmap& used) {
     chains_.LoadFAT(active);
   }
   used.Assign(chains_.used());
+}
+
+std::optional<FilePlace> FATProcessor::FindFileAt(std::uint64_t sector) {
+  const std::uint64_t cluster =
+      sector < geometry_.dataStart() ? 0 : geometry_.firstCluster + (sector - geometry_.dataStart()) / sectorsPerBlock_;
+  if (!geometry_.isCluster(cluster)) return FilePlace{};
+  Table table(*this, geometry_, geometry_.activeTable);
+  return FilePlace::ofSector(table[static_cast<std::uint32_t>(cluster)] != Table::free);
 }
 
 void FATProcessor::UpdateMinimumSize() {
@@ -158,8 +167,7 @@ std::optional<FileBirths> FATProcessor::ReadFileBirths() const {
   for (std::size_t i = 0; i < root.size(); ++i) {
     const DirectoryEntry& entry = root[i];
     if (entry.name[0] == DirectoryEntry::deleted || entry.isLongName() || entry.isLabel()) continue;
-    births[i] =
-        std::uint64_t{entry.creationDate.value()} << 32 | entry.creationTime.value() << 8 | entry.creationHundredths;
+    births[i] = fromDosDateTime({entry.creationDate.value(), entry.creationTime.value(), entry.creationHundredths});
   }
   return births;
 }

@@ -19,6 +19,7 @@ class FATProcessor : public FATSourceProcessor {
   /// A bit for each cluster. What lies in front of them is in use, too.
   void GetBitmap(Bitmap& used) override;
   bool HasRootFolder() const override;
+  std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<FileBirths> ReadFileBirths() const override;
   /// The type values: reserved sectors, 1 for FAT12, sectors of a table, sectors of the fixed root directory, root
   /// entries in use. The type byte is the number of tables.

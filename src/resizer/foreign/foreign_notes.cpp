@@ -15,6 +15,7 @@
 #include "resizer/framework/journal_copy.h"
 #include "resizer/framework/stray_boot_record.h"
 #include "resizer/fs_type.h"
+#include "resizer/ntfs/bytes.h"
 #include "resizer/recognition.h"
 
 namespace resizer {
@@ -76,14 +77,17 @@ Measure tellsNoLength(const Superblock&) {
   return Extent{before, 0};
 }
 
-/// The boot record leads to a block that tells it.
+/// The boot record leads to a block that tells it, and when the volume was encrypted.
 template <std::size_t blockPlace>
 Measure measureBitLocker(const Superblock& super) {
-  constexpr std::size_t volumeSize = 16;
+  constexpr std::size_t volumeSize = 16, creation = 104;
   const std::string block = super.readBehind(super.number<le64>(blockPlace));
-  if (!block.starts_with("-FVE-FS-")) return Extent{0, 0};
-  const auto size = Common::ByteView(std::as_bytes(std::span(block))).at<le64>(volumeSize);
-  return Extent{0, size ? size->value() : 0};
+  if (!block.starts_with("-FVE-FS-") || block.size() < creation + sizeof(le64)) return Extent{0, 0};
+  const Common::ByteView bytes(std::as_bytes(std::span(block)));
+  const std::uint64_t made = bytes.at<le64>(creation)->value();
+  return Extent{.before = 0,
+                .length = bytes.at<le64>(volumeSize)->value(),
+                .lastUse = made != 0 ? Ntfs::toMilliseconds(made) / 1000 : 0};
 }
 
 /// When its root folder was last used, by any of its times, in seconds since 1970; 0: an older version tells none.
@@ -143,7 +147,7 @@ Measure measureRaid(const Superblock& super) {
   const std::optional<RaidSuperblock> raid = RaidSuperblock::read(super.bytes, super.place);
   if (!raid) return std::nullopt;
   const std::uint64_t start = (super.place - std::min(super.place, raid->before)) / super.disk.sectorSize();
-  return Extent{raid->before, raid->length, raid->use, findLostData(super.disk, start, *raid)};
+  return Extent{raid->before, raid->length, raid->use, findLostData(super.disk, start, *raid), raid->use.last};
 }
 
 /// Nothing for the first superblock.

@@ -51,7 +51,8 @@ class ForeignNotes {
     bool erasesStart = false;    // making one leaves nothing of what began in its place
     RaidUse raid = {};           // of a member of one
     std::uint64_t lostData = 0;  // the sector where nothing begins, though the data of a mirror would; 0: none
-    std::uint64_t lastUse = 0;   // of an XFS, in seconds since 1970; 0: it tells none
+    /// As far as it tells, in seconds since 1970. A BitLocker volume notes only when it was made. 0: nothing.
+    std::uint64_t lastUse = 0;
     Obstacle obstacle = Obstacle::kind;
   };
 

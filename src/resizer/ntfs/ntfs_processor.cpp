@@ -64,7 +64,7 @@ std::optional<FileBirths> NTFSProcessor::ReadFileBirths() const {
     if (isOfVolume) return;
     const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
     const auto times = information ? information->content.at<Timestamps>(0) : std::nullopt;
-    if (times) births[number] = times->creation.value();
+    if (times) births[number] = toMilliseconds(times->creation.value());
   });
   return births;
 }

@@ -73,6 +73,7 @@ class NTFSProcessor : public FSProcessor {
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   void ReadAll() override;
   bool HasRootFolder() const override;
+  std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<FileBirths> ReadFileBirths() const override;
   std::optional<std::uint64_t> ReadBirth() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;

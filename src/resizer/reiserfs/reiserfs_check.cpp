@@ -114,6 +114,12 @@ void ReiserFSProcessor::GetBitmap(Bitmap& used) {
   setReserved(used, geometry(), true);
 }
 
+std::optional<FilePlace> ReiserFSProcessor::FindFileAt(std::uint64_t sector) {
+  Bitmap used;
+  GetBitmap(used);
+  return FilePlace::ofSector(used.test(sector / sectorsPerBlock_));
+}
+
 // The tree.
 
 /// Level by level, each in the order of the disk.

@@ -30,6 +30,7 @@ class ReiserFSProcessor : public FSProcessor {
   // reiserfs_check.cpp
   void ReadControlStructures(CheckLevel level, const GenericPartitionInfo* known) override;
   void GetBitmap(Bitmap& used) override;
+  std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   void GetJournalReplayBlocks(NumberArray& blocks);
   /// Null when the journal holds nothing.
   std::unique_ptr<BlockRemapDisk> CreateReplayDisk();

@@ -92,7 +92,7 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count) {
   return [=](DiskImage& disk) { disk.setSector(first + 1, sector); };
 }
 
-Step bitLocker(std::uint64_t first, std::uint64_t count) {
+Step bitLocker(std::uint64_t first, std::uint64_t count, std::uint64_t birth) {
   using namespace std::string_view_literals;
   std::vector<std::byte> sector(512);
   const auto head = "\xEB\x58\x90-FVE-FS-\0\2"sv;
@@ -104,6 +104,9 @@ Step bitLocker(std::uint64_t first, std::uint64_t count) {
   std::memcpy(&sector[176], &blockPlace, sizeof blockPlace);
   std::memcpy(block.data(), "-FVE-FS-", 8);
   std::memcpy(&block[16], &bytes, sizeof bytes);
+  constexpr std::uint64_t ticksPerSecond = 10'000'000, from1601To1970 = 11'644'473'600;
+  const std::uint64_t creation = birth != 0 ? (birth + from1601To1970) * ticksPerSecond : 0;
+  std::memcpy(&block[104], &creation, sizeof creation);
   return [=](DiskImage& disk) {
     disk.setSector(first, sector);
     if (count != 0) disk.setSector(first + blockSector, block);

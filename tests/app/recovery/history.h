@@ -39,8 +39,9 @@ Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count);
 Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, unsigned daysUnused = 0);
 /// The label of an LVM's physical volume.
 Step lvmLabel(std::uint64_t first, std::uint64_t count);
-/// The boot record of an encrypted Windows volume, and the block that tells its length if there is one.
-Step bitLocker(std::uint64_t first, std::uint64_t count = 0);
+/// The boot record of an encrypted Windows volume, and the block that tells its length if there is one. birth: in
+/// seconds since 1970.
+Step bitLocker(std::uint64_t first, std::uint64_t count = 0, std::uint64_t birth = 0);
 /// Code in the first sector, which goes on in so many behind it.
 Step bootLoader(std::uint64_t sectors);
 /// A virtual machine's disk as a plain file lies there.

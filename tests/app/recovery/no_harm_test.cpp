@@ -4,17 +4,22 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <boost/endian/arithmetic.hpp>
 #include <chrono>
+#include <cstring>
+#include <ctime>
 #include <thread>
 
 #include "app/recovery/doubts.h"
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
+#include "common/byte_view.h"
 #include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "engine/model/model.h"
 #include "engine/model/stddisk.h"
 #include "fdisk/format/gpt.h"
+#include "resizer/fat/dos_time.h"
 #include "support/dynamic_disk.h"
 #include "support/foreign_files.h"
 #include "support/loop_device.h"
@@ -93,6 +98,34 @@ Step fileAt(std::uint64_t firstMiB, std::uint64_t countMiB, std::uint64_t volume
   return shell("printf 'write /dev/null swap\\nsif swap flags 0\\nsif swap block[0] " + first + "\\nsif swap size " +
                std::to_string(countMiB << 20) + "\\nsetb " + first +
                "\\n' | debugfs -w -f - \"$disk?offset=" + std::to_string(volumeStart * 512) + "\"");
+}
+
+/// An empty file that was made now, in the root folder of the exFAT that begins there.
+Step fileInExFat(std::uint64_t first) {
+  return [=](DiskImage& disk) {
+    const std::vector<std::byte> boot = disk.sector(first);
+    const auto number = [&](std::size_t place) {
+      return *Common::ByteView(boot).at<boost::endian::little_uint32_t>(place);
+    };
+    const std::uint64_t root = first + number(88) + ((number(96) - 2) << std::to_integer<unsigned>(boot[109]));
+    std::vector<std::byte> entries = disk.sector(root);
+    std::size_t place = 0;
+    while (entries[place] != std::byte{0}) place += 32;
+    const auto now = resizer::Fat::toDosDateTime(static_cast<std::uint64_t>(std::time(nullptr)) * 1000).value();
+    entries[place] = std::byte{0x85};
+    std::memcpy(&entries[place + 8], &now.time, sizeof now.time);
+    std::memcpy(&entries[place + 10], &now.date, sizeof now.date);
+    disk.setSector(root, entries);
+  };
+}
+
+/// As if the XFS that begins there had last been used in 2014.
+Step unusedXfs(std::uint64_t firstMiB) {
+  const std::string rootFolder = std::to_string((firstMiB << 20) + (64 << 10));
+  return shell(
+      "for time in 32 40 48 144; do printf '\\061\\073\\061\\225\\035\\214\\000\\000' | dd of=$disk bs=1 conv=notrunc "
+      "seek=$((" +
+      rootFolder + " + time)); done");
 }
 
 // Disks that are one volume.
@@ -565,7 +598,7 @@ const Case cases[] = {
      false},
     {"ADiskOfAServerThatBecameOnePartition",
      {emptyTable, raidMember(MiB, 20 * MiB, "0.90", 9), raidMember(30 * MiB, 100 * MiB, "1.2", 9), at(31, 99, oldExt4),
-      at(1, 199, exFat)},
+      at(1, 199, exFat), fileInExFat(MiB)},
      "1+199 31+99(in Linux RAID) Linux RAID:30+100",
      "dos 1:1+199"},
     {"PartitionsOfADiskThatWasHalfAMirror",
@@ -721,8 +754,12 @@ const Case cases[] = {
      Sectors{},
      false},
     {"AnExt4OverAnOlderXfs",
-     {emptyTable, at(60, 60, xfs), at(1, 199, "E2FSPROGS_FAKE_TIME=4000000000 " + ext4)},
+     {emptyTable, at(60, 60, xfs), unusedXfs(60), at(1, 199, ext4)},
      "1+199 XFS:60+60",
+     "dos 1:1+199"},
+    {"AnNtfsOverAnOlderBitLocker",
+     {emptyTable, bitLocker(110 * MiB, 60 * MiB, 1'400'000'000), at(1, 199, ntfs + " -p 2048 -H 255 -S 63")},
+     "1+199 BitLocker:110+60",
      "dos 1:1+199"},
     {"ABtrfsWhereAnOlderExt4HadAFile",
      {emptyTable, at(1, 199, ext4), fileAt(60, 20, MiB), at(60, 60, btrfs), at(130, 20, ext4)},
@@ -756,6 +793,12 @@ const Case cases[] = {
      {emptyTable, at(1, 100, ext4), guestDisk(20 * MiB, 40 * MiB, {table("label: dos\\n1M,32M"), at(1, 32, xfs)})},
      "1+100 XFS:21+32",
      "dos 1:1+100"},
+    {"AnXfsInTheFreeRoomOfAnOlderNtfs",
+     {emptyTable, at(1, 199, ntfs + " -p 2048 -H 255 -S 63"), at(110, 60, xfs)},
+     "1+199 XFS:110+60",
+     "dos",
+     Sectors{},
+     false},
     {"AnImageOfAnXfsInPiecesAtTheEndOfAFind",
      {emptyTable, at(1, 60, ext4), fileAt(40, 60, MiB), at(40, 60, xfs), at(61, 60, ext4)},
      "1+60 61+60 XFS:40+21",

@@ -425,10 +425,11 @@ void check(unsigned seed) {
     EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
         << entry << " was never a partition";
   }
-  // An older ext volume knows that it has no such file.
+  // An older volume knows that it has no such file.
   for (const FoundPartition& find : search.finds) {
     const std::uint32_t type = find.details->fileSystem;
-    if (find.state != FoundPartition::queued || type < resizer::FSType::ext4 || type > resizer::FSType::ext2) continue;
+    const bool holdsFiles = type != resizer::FSType::linuxSwap && type != resizer::FSType::lvm;
+    if (find.state != FoundPartition::queued || !holdsFiles) continue;
     for (const Partition& partition : history.living) {
       const bool tellsLength = partition.kind->name != "luks" && partition.kind->name != "bcache";
       const bool isIn = partition.first > find.start && partition.first < find.volumeEnd();

@@ -12,13 +12,22 @@ std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& h
   return file->isInDiskImage || (file->offset == 0 && file->fileSize / around.disk.sectorSize() >= note.length);
 }
 
+/// Whether it, or one of its first files, was made after that. One that has lost a part of its own proves nothing: a
+/// foreign volume that was copied there was last used before.
+static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
+  const resizer::RaidUse other{.last = lastUse};
+  const auto isYounger = [&](const auto& file) { return other.isOlderThan(file.second / 1000); };
+  return !find.isPartlyOverwritten &&
+         (other.isOlderThan(find.birth) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
+}
+
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   if (isInLastTable(around, find)) return;
   for (const ForeignNote& note : around.notes.volumes) {
     const std::uint64_t end = note.start + note.length;
     const auto isIt = [&](const ForeignVolume& v) { return v.start == note.start && v.length == note.length; };
     if (note.length == 0 || note.start <= find.start || end > find.volumeEnd() ||
-        (note.lastUse != 0 && note.lastUse + resizer::RaidUse::day < find.birth) ||
+        isInUseSince(find, note.lastUse) ||
         !isUsualStart(note.start, around.disk.sectorSize()) || around.notes.guestPartitions.contains(note.start) ||
         std::ranges::none_of(around.foreignVolumes, isIt) || isFileIn(around, find, note).value_or(true)) {
       continue;

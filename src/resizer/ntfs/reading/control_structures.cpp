@@ -168,4 +168,14 @@ void NTFSProcessor::GetBitmap(Bitmap& used) {
   for (const Run& run : leftOut_) used.SetRange(run.cluster, run.cluster + run.length, false);
 }
 
+std::optional<FilePlace> NTFSProcessor::FindFileAt(std::uint64_t sector) {
+  const std::uint64_t cluster = sector / sectorsPerBlock_;
+  if (cluster >= blockCount_) return FilePlace{};
+  const StoredRunlist runs =
+      LoadBitmapRunlist(LoadMft(), BitmapFile, AttributeType::Data, blockCount_, fail<CorruptBlockBitmap>);
+  Bytes bits(1);
+  table_->readValue(runs, cluster / 8, bits);
+  return FilePlace::ofSector(CountSetBits(bits, cluster % 8, cluster % 8 + 1) != 0);
+}
+
 }  // namespace resizer
