@@ -206,10 +206,6 @@ static auto ask(const GenericPartitionInfo& partition, Question question) {
   return error.ok() ? answer : std::nullopt;
 }
 
-std::optional<FilePlace> FindFileAt(const GenericPartitionInfo& partition, std::uint64_t sector) {
-  return ask(partition, [&](FSProcessor& volume) { return volume.FindFileAt(sector); });
-}
-
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition) {
   return ask(partition, &FSProcessor::ReadFileBirths);
 }

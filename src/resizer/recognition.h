@@ -28,10 +28,6 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition);
 /// Whether something lies over a part of one that still has its folders.
 bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition);
 
-/// What the file system that the record names has at that sector, counted from its start. What can't be read there is
-/// taken for free.
-std::optional<FilePlace> FindFileAt(const GenericPartitionInfo& partition, std::uint64_t sector);
-
 /// Of the file system that the record names. Nothing when they can't be read, either.
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition);
 /// When it was made, in seconds since 1970.

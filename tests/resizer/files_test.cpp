@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "analysis.h"
+#include "resizer/file_finder.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -32,20 +33,21 @@ TEST(ExtFiles, AreFoundByAnyOfTheirSectors) {
     Volume volume("mke2fs -q -d " + folder.path() + " " + options, 300 * mebibyte, 512);
     resizer::GenericPartitionInfo partition = partitionOn(volume);
     ASSERT_TRUE(resizer::ProbePartition(partition).ok());
+    resizer::FileFinder files(partition);
     const std::uint64_t blockSize = partition.sectorsPerBlock * 512;
     for (const auto& given : cases) {
       SCOPED_TRACE(given.file + " " + std::to_string(given.offset));
       const std::string block = std::to_string(given.offset / blockSize);
       const std::uint64_t place =
           std::stoull(volume.run("debugfs -R 'bmap /" + given.file + " " + block + "' {} 2>/dev/null"));
-      const auto found = resizer::FindFileAt(partition, place * partition.sectorsPerBlock);
+      const auto found = files.findAt(place * partition.sectorsPerBlock);
       ASSERT_TRUE(found);
       EXPECT_EQ(found->fileSize, given.foundSize);
       EXPECT_EQ(found->isInDiskImage, given.isInDiskImage);
       EXPECT_EQ(found->offset, given.foundSize != 0 ? given.offset : 0);
     }
     for (const std::uint64_t free : {partition.fileSystemSize - partition.sectorsPerBlock, 200 * mebibyte / 512}) {
-      EXPECT_EQ(resizer::FindFileAt(partition, free).value().fileSize, 0u);
+      EXPECT_EQ(files.findAt(free).value().fileSize, 0u);
     }
   }
 }
@@ -67,10 +69,11 @@ TEST(OtherFiles, MayLieWhereAnythingIsInUse) {
     if (!fill.empty()) volume.run(fill);
     resizer::GenericPartitionInfo partition = partitionOn(volume);
     ASSERT_TRUE(resizer::ProbePartition(partition).ok());
+    resizer::FileFinder files(partition);
     unsigned freeClusters = 0, usedClusters = 0;
     for (std::uint64_t i = partition.blockCount; i > 97; i -= 97) {
       const std::uint64_t sector = partition.fileSystemSize - i * partition.sectorsPerBlock;
-      const auto file = resizer::FindFileAt(partition, sector);
+      const auto file = files.findAt(sector);
       const bool hasContent = volume.sector(sector)[0] == std::byte{'y'};
       EXPECT_FALSE(file && hasContent) << sector;
       ++(file ? freeClusters : usedClusters);

@@ -2,14 +2,13 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
 #include <memory>
 #include <utility>
 #include <vector>
 
 #include "app/recovery/partition_item.h"
 #include "resizer/file_births.h"
-#include "resizer/file_place.h"
+#include "resizer/file_finder.h"
 
 struct FoundPartition {
   enum State : std::uint32_t {
@@ -68,10 +67,9 @@ struct FoundPartition {
   /// user's word tells which is right.
   std::vector<std::pair<std::uint64_t, std::uint64_t>> rivals;
   std::optional<resizer::FileBirths> fileBirths;
-  /// What its records have at the sectors that were asked for: they take long to read.
-  mutable std::map<std::uint64_t, std::optional<resizer::FilePlace>> filesAt;
-  std::uint64_t birth = 0;         // of its volume, in seconds since 1970; 0: it tells none
-  std::uint64_t volumeLength = 0;  // what its file system takes; the partition may be longer
-  std::uint64_t oldTable = 0;      // the sector of the one in front of it; 0: none
-  std::uint64_t oldLength = 0;     // of its partition, as that table has it; 0: it tells none
+  mutable std::shared_ptr<resizer::FileFinder> files;  // once somebody has asked for one
+  std::uint64_t birth = 0;                             // of its volume, in seconds since 1970; 0: it tells none
+  std::uint64_t volumeLength = 0;                      // what its file system takes; the partition may be longer
+  std::uint64_t oldTable = 0;                          // the sector of the one in front of it; 0: none
+  std::uint64_t oldLength = 0;                         // of its partition, as that table has it; 0: it tells none
 };

@@ -175,14 +175,13 @@ std::vector<FoundPartition> findUnderReserved(stddisk& disk) {
 }
 
 std::optional<resizer::FilePlace> findFileAt(stddisk& disk, const FoundPartition& host, std::uint64_t sector) {
-  const auto [known, isNew] = host.filesAt.try_emplace(sector);
-  if (isNew) {
+  if (!host.files) {
     PartitionParameters volume;
     initDiskExtent(volume, &disk, host.start, host.volumeLength);
     volume.type = host.details->fileSystem;
-    known->second = resizer::FindFileAt(volume, sector - host.start);
+    host.files = std::make_shared<resizer::FileFinder>(volume);
   }
-  return known->second;
+  return host.files->findAt(sector - host.start);
 }
 
 bool hasFileAt(stddisk& disk, const FoundPartition& host, const FoundPartition& swapArea) {

@@ -31,7 +31,7 @@ FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const Pa
 /// Windows puts a reserved partition into each new GPT, also where the first partitions of the lost table began.
 std::vector<FoundPartition> findUnderReserved(stddisk& disk);
 
-/// By the find's own records. Each answer is kept.
+/// By the find's own records.
 std::optional<resizer::FilePlace> findFileAt(stddisk& disk, const FoundPartition& host, std::uint64_t sector);
 /// Whether the host has a file in just the place of a swap area that was found. Its last page may hold less than a
 /// whole one.

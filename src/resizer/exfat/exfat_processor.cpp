@@ -218,7 +218,7 @@ void ExFATProcessor::countFreeClusters(std::uint64_t bytes) {
 std::optional<FilePlace> ExFATProcessor::FindFileAt(std::uint64_t sector) {
   const std::uint64_t cluster = (sector - std::min(sector, heapStart_)) / sectorsPerBlock_;
   if (sector < heapStart_ || cluster >= blockCount_) return FilePlace{};
-  ReadRootFolder();
+  if (bitmapCluster_ == 0) ReadRootFolder();
   const std::uint64_t place = cluster / 8 / sectorSize_;  // of the sector in the bitmap
   Chain file(*this, bitmapCluster_);
   for (std::uint64_t passed = place / sectorsPerBlock_; passed != 0 && file.isAtCluster(); --passed) file.advance();

@@ -9,6 +9,7 @@
 #include "resizer/ext/block_run_list.h"
 #include "resizer/ext/census.h"
 #include "resizer/ext/check/usage.h"
+#include "resizer/ext/file_runs.h"
 #include "resizer/ext/group_table.h"
 #include "resizer/ext/inode.h"
 #include "resizer/ext/journal_scan.h"
@@ -134,8 +135,9 @@ class ExtProcessor : public FSProcessor {
   // ext_processor_files.cpp
   bool isFree(std::uint64_t block) const;
   std::uint32_t countWrittenInodes(std::uint32_t group) const;
-  /// As long as the user wants more.
-  void forEachFile(const std::function<bool(const Ext::Inode&)>& use) const;
+  void forEachFile(const std::function<void(const Ext::Inode&)>& use) const;
+  void readFileRuns();
+  void readMapsOfFiles();
 
   void takeCensusFromSuperblock();
   void takeKnownCounts(const GenericPartitionInfo& known);
@@ -181,6 +183,7 @@ class ExtProcessor : public FSProcessor {
   Ext::Census census_;
   UnixFileCounts files_;
   Ext::Usage usage_;
+  std::optional<Ext::FileRuns> fileRuns_;
   bool checksAtNextStart_ = false;
   std::unique_ptr<Ext::Backup> backup_;
 };

@@ -25,47 +25,40 @@ bool beginsLikeDiskImage(std::span<const std::byte> head) {
   });
 }
 
-/// Smaller files with a map of their own are passed: no image of a disk is one, nor a swap area.
-constexpr std::uint64_t smallestImage = 16 << 20;
+/// What is smaller holds no volume, or at most one that begins with the file: no image of a disk is that small.
+constexpr std::uint64_t smallestVolume = 256 << 10, smallestImage = 16 << 20;
 
 // What a search can wait for. More of either only the strangest volumes need.
 constexpr std::uint64_t mostTableBytes = 1 << 30;
 constexpr unsigned mostMapReads = 10'000;
 
-/// The block of the file that lies there, as far as the inode itself tells.
-std::optional<std::uint64_t> findInInode(const Inode& inode, std::uint64_t block) {
+/// As far as the inode itself tells.
+std::vector<BlockRun> runsIn(const Inode& inode) {
+  std::vector<BlockRun> runs;
   if (!inode.has(Inode::hasExtents)) {
     for (std::uint32_t i = 0; i < Inode::directBlocks; ++i) {
-      if (inode.blocks[i].value() == block) return i;
+      if (inode.blocks[i].value() != 0) runs.push_back({i, inode.blocks[i].value(), 1});
     }
-    return std::nullopt;
+    return runs;
   }
   const auto root = ExtentNode::in(inode.map());
-  for (std::size_t i = 0; root && root->depth() == 0 && i < root->size(); ++i) {
-    const BlockRun run = (*root)[i].run();
-    if (block - run.physical < run.length) return run.logical + (block - run.physical);
-  }
-  return std::nullopt;
+  for (std::size_t i = 0; root && root->depth() == 0 && i < root->size(); ++i) runs.push_back((*root)[i].run());
+  return runs;
 }
 
-/// The same by the whole map, up to that block.
-class BlockFinder : public InodeBlocksProcessor {
+/// By the whole map.
+class RunCollector : public InodeBlocksProcessor {
  public:
-  BlockFinder(const Layout& layout, const ReadBlock& read, std::uint64_t block)
-      : InodeBlocksProcessor(layout, read), block_(block) {}
-
+  using InodeBlocksProcessor::InodeBlocksProcessor;
   void OnBlock(std::uint64_t, std::span<const std::byte>) override {}
-  void OnRun(const BlockRun& run) override {
-    if (block_ - run.physical >= run.length) return;
-    found = run.logical + (block_ - run.physical);
-    throw Canceled();
-  }
+  void OnRun(const BlockRun& run) override { runs.push_back(run); }
 
-  std::optional<std::uint64_t> found;
-
- private:
-  const std::uint64_t block_;
+  std::vector<BlockRun> runs;
 };
+
+void add(FileRuns& files, const Inode& inode, std::uint64_t start, std::span<const BlockRun> runs) {
+  for (const BlockRun& run : runs) files.runs.push_back({run.physical, run.length, run.logical, start, inode.size()});
+}
 
 }  // namespace
 
@@ -92,7 +85,7 @@ std::uint32_t ExtProcessor::countWrittenInodes(std::uint32_t group) const {
   return end;
 }
 
-void ExtProcessor::forEachFile(const std::function<bool(const Inode&)>& use) const {
+void ExtProcessor::forEachFile(const std::function<void(const Inode&)>& use) const {
   const Layout& its = layout();
   constexpr std::uint64_t readSize = 1 << 20;
   const std::uint64_t mostBlocks = readSize / its.blockSize;
@@ -112,57 +105,79 @@ void ExtProcessor::forEachFile(const std::function<bool(const Inode&)>& use) con
         const Inode inode = inodeIn(buffer.bytes().subspan(i * its.inodeSize, its.inodeSize));
         const bool isFile = inode.type() == Inode::regularFile && inode.links.value() != 0 && inode.size() != 0 &&
                             !inode.has(Inode::holdsItsContent);
-        if (isFile && !use(inode)) return;
+        if (isFile) use(inode);
       }
     }
   }
 }
 
-std::optional<FilePlace> ExtProcessor::FindFileAt(std::uint64_t sector) {
-  // A log that can't be understood leaves the records as they are.
-  std::ignore = runEntry([&] { ReplayJournal(); });
-  if (!groups_) ReadGroupDescriptors();
-  const std::uint64_t block = sector / sectorsPerBlock_;
-  if (!metadata_->isForFiles(block, 1) || isFree(block)) return FilePlace{};
+void ExtProcessor::readFileRuns() {
+  fileRuns_.emplace();
+  const Common::Error error = runEntry([&] {
+    forEachFile([&](const Inode& inode) {
+      if (inode.size() < smallestVolume) return;
+      std::vector<BlockRun> runs = runsIn(inode);
+      const bool hasStart = !runs.empty() && runs[0].logical == 0;
+      if (inode.size() < smallestImage) {
+        runs.resize(hasStart ? 1 : 0);
+      } else if (GetFirstIndirectPointer(inode) != 0) {
+        fileRuns_->mapped.push_back(inode);
+      }
+      add(*fileRuns_, inode, hasStart ? runs[0].physical : 0, runs);
+    });
+  });
+  fileRuns_->areAll = error.ok();
+  std::ranges::sort(fileRuns_->runs, {}, &FileRun::first);
+}
 
+/// Only those of disk images are worth all their reads: any other file matters just where it begins.
+void ExtProcessor::readMapsOfFiles() {
+  FileRuns& files = *fileRuns_;
+  std::vector<Inode> mapped = std::exchange(files.mapped, {});
+  std::ranges::sort(mapped, {}, GetFirstIndirectPointer);
   unsigned readsLeft = mostMapReads;
   const ReadBlock read = [&](std::uint64_t number, std::byte* buffer) {
-    if (readsLeft-- == 0) throw UnsupportedFS();
+    if (readsLeft == 0) throw UnsupportedFS();
+    --readsLeft;
     ReadBlocks(number, 1, buffer);
   };
-  const auto isDiskImage = [&](std::optional<std::uint64_t> firstBlock) {
-    Fdisk::AlignedBuffer head(blockSize());
-    if (firstBlock) read(*firstBlock, head.data());
-    return firstBlock && beginsLikeDiskImage(head.bytes());
-  };
-  std::optional<FilePlace> found;
-  const auto take = [&](const Inode& inode, std::uint64_t blockOfFile) {
-    const std::uint64_t offset = (blockOfFile * sectorsPerBlock_ + sector % sectorsPerBlock_) * sectorSize_;
-    found = FilePlace{offset, inode.size(), offset != 0 && isDiskImage(FindFirstBlock(inode))};
-  };
-  std::vector<Inode> mapped;
-  forEachFile([&](const Inode& inode) {
-    if (const auto place = findInInode(inode, block)) {
-      take(inode, *place);
-    } else if (inode.size() >= smallestImage && GetFirstIndirectPointer(inode) != 0) {
-      mapped.push_back(inode);
-    }
-    return !found;
-  });
-  // Of these only images of disks are worth all their reads: any other matters just where it begins.
-  std::ranges::sort(mapped, {}, GetFirstIndirectPointer);
-  for (auto inode = mapped.begin(); !found && inode != mapped.end(); ++inode) {
-    const std::optional<std::uint64_t> first = FindFirstBlock(*inode);
-    if (first == block) {
-      take(*inode, 0);
-    } else if (isDiskImage(first)) {
-      BlockFinder finder(layout(), read, block);
-      const Common::Error error = runEntry([&] { finder.walkMap(*inode); });
-      if (finder.found) take(*inode, *finder.found);
-      if (error.code() == ErrorCode::unsupportedFS) throw error;
-    }
+  for (const Inode& inode : mapped) {
+    const std::optional<std::uint64_t> start = FindFirstBlock(inode);
+    if (!start) continue;
+    RunCollector map(layout(), read);
+    const Common::Error error = runEntry([&] {
+      Fdisk::AlignedBuffer head(blockSize());
+      read(*start, head.data());
+      beginsLikeDiskImage(head.bytes()) ? map.walkMap(inode) : map.OnRun({0, *start, 1});
+    });
+    add(files, inode, *start, map.runs);
+    files.areAll &= error.code() != ErrorCode::unsupportedFS;
+    if (readsLeft == 0) break;
   }
-  return found.value_or(FilePlace{});
+  std::ranges::sort(files.runs, {}, &FileRun::first);
+}
+
+std::optional<FilePlace> ExtProcessor::FindFileAt(std::uint64_t sector) {
+  if (!groups_) {
+    // A log that can't be understood leaves the records as they are.
+    std::ignore = runEntry([&] { ReplayJournal(); });
+    if (!groups_) ReadGroupDescriptors();
+  }
+  const std::uint64_t block = sector / sectorsPerBlock_;
+  if (!metadata_->isForFiles(block, 1) || isFree(block)) return FilePlace{};
+  if (!fileRuns_) readFileRuns();
+  const FileRun* run = fileRuns_->find(block);
+  if (!run && !fileRuns_->mapped.empty()) {
+    readMapsOfFiles();
+    run = fileRuns_->find(block);
+  }
+  if (!run) return fileRuns_->areAll ? std::optional(FilePlace{}) : std::nullopt;
+  const std::uint64_t blockOfFile = run->placeInFile + (block - run->first);
+  const std::uint64_t offset = (blockOfFile * sectorsPerBlock_ + sector % sectorsPerBlock_) * sectorSize_;
+  Fdisk::AlignedBuffer head(blockSize());
+  const bool mayBeInImage = offset != 0 && run->fileStart != 0;
+  if (mayBeInImage) ReadBlocks(run->fileStart, 1, head.data());
+  return FilePlace{offset, run->fileSize, mayBeInImage && beginsLikeDiskImage(head.bytes())};
 }
 
 }  // namespace resizer
