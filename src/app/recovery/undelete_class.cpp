@@ -395,7 +395,12 @@ static bool isSwapFile(stddisk& disk, const FoundPartition& find, const std::vec
   if (!isSwapArea(find) || !find.rivals.empty()) return false;
   return std::ranges::any_of(finds, [&](const FoundPartition& host) {
     const bool isInHost = host.disk == find.disk && host.start < find.start && find.start < host.volumeEnd();
-    if (!isInHost || !host.isHidden) return isInHost && host.isCertain() && !find.isCertain() && !find.isNoFile;
+    if (!isInHost) return false;
+    // Not each kind tells of its files.
+    if (!host.isHidden) {
+      return host.isCertain() && !find.isCertain() && !find.isNoFile &&
+             (!findFileAt(disk, host, find.start) || hasFileAt(disk, host, find));
+    }
     // That sways no other find, for it may be older. Then something has mostly taken its place.
     return hasFileAt(disk, host, find) && std::ranges::none_of(finds, [&](const FoundPartition& other) {
              return other.isCertain() && !isSwapArea(other) && host.isOutdatedBy(other);

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <boost/endian/buffers.hpp>
+#include <charconv>
 #include <cstring>
+#include <functional>
 #include <optional>
 #include <span>
 #include <utility>
@@ -53,6 +55,17 @@ struct Superblock {
     if (sector > disk.lastSector() || disk.io(IoOp::Read, sector, buffer.data(), 1).failed()) return {};
     return {reinterpret_cast<const char*>(buffer.data()) + offset, disk.sectorSize() - offset};
   }
+  /// Whole sectors, so many bytes farther on. Empty when they can't be read.
+  std::string readBehind(std::uint64_t distance, std::uint64_t length) const {
+    const std::uint64_t size = disk.sectorSize(), sector = (place + distance) / size, count = length / size;
+    if ((place + distance) % size != 0 || count == 0 || sector > disk.lastSector() ||
+        count > disk.lastSector() + 1 - sector) {
+      return {};
+    }
+    Fdisk::AlignedBuffer buffer(count * size);
+    if (disk.io(IoOp::Read, sector, buffer.data(), count).failed()) return {};
+    return {reinterpret_cast<const char*>(buffer.data()), count * size};
+  }
   bool isFollowedBy(std::uint64_t distance, std::string_view text) const {
     return readBehind(distance).starts_with(text);
   }
@@ -65,6 +78,7 @@ struct Extent {
   RaidUse raid = {};
   std::uint64_t lostData = 0;
   std::uint64_t lastUse = 0;
+  bool isWrittenOver = false;
 };
 using Measure = std::optional<Extent>;  // nothing for a spare superblock
 
@@ -75,6 +89,44 @@ std::uint64_t product(std::uint64_t count, std::uint64_t size) {
 template <std::uint64_t before>
 Measure tellsNoLength(const Superblock&) {
   return Extent{before, 0};
+}
+
+/// Neither zeros nor noise.
+bool isInTheClear(std::string_view piece) {
+  constexpr std::ptrdiff_t fewest = pieceSize / 4;  // noise has twice as many, give or take a tenth
+  const auto isHigh = [](char byte) { return (byte & 0x80) != 0; };
+  return std::ranges::count_if(piece, isHigh) < fewest && std::ranges::any_of(piece, std::identity());
+}
+
+/// Whether something lies in the room for a LUKS volume's keys. Making the volume fills that with noise.
+bool hasLostKeys(const Superblock& super) {
+  constexpr std::size_t version = 6, size = 8;
+  constexpr std::uint64_t textPlace = 4096, largestHeader = 4 << 20, mostRead = 16 << 20, step = 1 << 20;
+  const std::uint64_t header = super.number<be64>(size);
+  if (super.number<be16>(version) != 2 || header <= textPlace || header > largestHeader) return false;
+  const std::string text = super.readBehind(textPlace, header - textPlace);
+  constexpr std::string_view name = "\"keyslots_size\":\"";
+  const std::size_t place = text.find(name);
+  std::uint64_t room = 0;
+  if (place != text.npos) std::from_chars(text.data() + place + name.size(), text.data() + text.size(), room);
+  room = std::min(room, mostRead);
+  for (std::uint64_t done = 0; done < room; done += step) {
+    const std::string keys = super.readBehind(2 * header + done, std::min(step, room - done));
+    for (std::size_t piece = 0; piece < keys.size(); piece += pieceSize) {
+      if (isInTheClear(std::string_view(keys).substr(piece, pieceSize))) return true;
+    }
+  }
+  return false;
+}
+
+Measure measureLuks(const Superblock& super) {
+  return Extent{.before = 0, .length = 0, .isWrittenOver = hasLostKeys(super)};
+}
+
+/// It notes when it was last attached to its cache.
+Measure measureBcache(const Superblock& super) {
+  constexpr std::size_t lastMount = 200;
+  return Extent{.before = 4096, .length = 0, .lastUse = super.number<le32>(lastMount)};
 }
 
 /// The boot record leads to a block that tells it, and when the volume was encrypted.
@@ -176,7 +228,7 @@ struct Kind {
 
 constexpr const char* linuxRaid = "linux_raid_member";
 constexpr Kind kinds[] = {
-    {"crypto_LUKS", 0, "LUKS\xBA\xBE", tellsNoLength<0>, false, true},
+    {"crypto_LUKS", 0, "LUKS\xBA\xBE", measureLuks, false, true},
     {"BitLocker", 3, "-FVE-FS-", measureBitLocker<176>, true, true},
     {"BitLocker", 424, "\x3B\xD6\x67\x49", measureBitLocker<440>, true, true},
     {linuxRaid, 0, "\xFC\x4E\x2B\xA9", measureRaid},
@@ -185,7 +237,7 @@ constexpr Kind kinds[] = {
     {"btrfs", 64, "_BHRfS_M", measureBtrfs, false, false, true},
     {"f2fs", 0, "\x10\x20\xF5\xF2", measureF2fs},
     {"zfs_member", 20, "\0\0\0\7version"sv, tellsNoLength<16 << 10>, true},
-    {"bcache", 24, "\xC6\x85\x73\xF6\x4E\x1A\x45\xCA", tellsNoLength<4096>},
+    {"bcache", 24, "\xC6\x85\x73\xF6\x4E\x1A\x45\xCA", measureBcache},
     {"hfsplus", 0, "H+\0\4"sv, measureHfsPlus},
     {"hfsplus", 0, "HX\0\5"sv, measureHfsPlus},
     {"apfs", 32, "NXSB", measureApfs, true},
@@ -212,7 +264,8 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
                               .erasesStart = kind.erasesStart,
                               .raid = extent->raid,
                               .lostData = extent->lostData,
-                              .lastUse = extent->lastUse};
+                              .lastUse = extent->lastUse,
+                              .isWrittenOver = extent->isWrittenOver};
 }
 
 bool isOfLibraryAlone(const std::string& signature) {

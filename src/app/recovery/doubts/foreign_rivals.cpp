@@ -9,7 +9,8 @@
 std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note) {
   const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, note.start);
   if (!file) return std::nullopt;
-  return file->isInDiskImage || (file->offset == 0 && file->fileSize / around.disk.sectorSize() >= note.length);
+  const bool beginsThere = file->offset == 0 && file->fileSize != 0;
+  return file->isInDiskImage || (beginsThere && file->fileSize / around.disk.sectorSize() >= note.length);
 }
 
 /// Whether it, or one of its first files, was made after that. One that has lost a part of its own proves nothing: a
@@ -24,12 +25,15 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   if (isInLastTable(around, find)) return;
   for (const ForeignNote& note : around.notes.volumes) {
-    const std::uint64_t end = note.start + note.length;
-    const auto isIt = [&](const ForeignVolume& v) { return v.start == note.start && v.length == note.length; };
-    if (note.length == 0 || note.start <= find.start || end > find.volumeEnd() ||
-        isInUseSince(find, note.lastUse) ||
-        !isUsualStart(note.start, around.disk.sectorSize()) || around.notes.guestPartitions.contains(note.start) ||
-        std::ranges::none_of(around.foreignVolumes, isIt) || isFileIn(around, find, note).value_or(true)) {
+    // One that tells no length may be as long as that.
+    const std::uint64_t end = note.length != 0 ? note.start + note.length : find.volumeEnd();
+    const auto isIt = [&](const ForeignVolume& v) {
+      return v.start == note.start && (note.length == 0 || v.length == note.length);
+    };
+    if (note.isWrittenOver || note.start <= find.start || note.start >= end || end > find.volumeEnd() ||
+        isInUseSince(find, note.lastUse) || !isUsualStart(note.start, around.disk.sectorSize()) ||
+        around.notes.guestPartitions.contains(note.start) || std::ranges::none_of(around.foreignVolumes, isIt) ||
+        isFileIn(around, find, note).value_or(true)) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);
