@@ -229,11 +229,12 @@ TEST(HfsPlus, RefusesWhatWouldHarmIt) {
 
 TEST(HfsPlus, ARefusalHasItsOwnErrorAndChangesNothing) {
   Volume volume = makeVolume(make + " 4096", 4 * MiB);
-  FileTree tree{{"/a", "fa"}, {"/b", "fa"}, {"/s", "lto"}, {"/from", "d"}, {"/from/x", "f"}, {"/to", "d"}};
+  FileTree tree{{"/a", "fa"},   {"/b", "fa"},     {"/s", "lto"}, {"/t", "lto"},
+                {"/from", "d"}, {"/from/x", "f"}, {"/to", "d"}};
   {
     MountedVolume files(volume);
-    ASSERT_EQ(files.put("/a", "a") | files.ln("/a", "/b") | files.symlink("to", "/s") | files.mkdir("/from") |
-                  files.put("/from/x", "") | files.mkdir("/to"),
+    ASSERT_EQ(files.put("/a", "a") | files.ln("/a", "/b") | files.symlink("to", "/s") | files.ln("/s", "/t") |
+                  files.mkdir("/from") | files.put("/from/x", "") | files.mkdir("/to"),
               0u);
     const auto open = files.root().openRead(u"/a", true);
     const std::pair<std::uint32_t, std::uint32_t> codes[] = {
@@ -265,6 +266,20 @@ std::uint64_t placeOfName(const Volume& volume, const std::string& units) {
   std::string bytes;
   for (std::uint64_t done = 0; done < 4096; done += 512) bytes += bytesAt(volume, leaf + done, 512);
   return leaf + bytes.find(units);
+}
+
+TEST(HfsPlus, AHardLinkWhoseFileIsGoneKeepsNoOtherFromBeingListed) {
+  Volume volume = makeVolume(make + " 4096", 4 * MiB);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/a", "") | files.ln("/a", "/b") | files.put("/c", ""), 0u);
+  }
+  put(volume, placeOfName(volume, "\0\1\0b\0\2"s) + 4 + 47, "\xFF");  // its number
+  MountedVolume files(volume);
+  std::string names;
+  for (const auto entry = files.root().list(); !entry->hasError(); entry->next())
+    names += entry->type() == EntryKind::file ? Common::toUtf8(entry->name()) : "?";
+  EXPECT_EQ(names, "abc");
 }
 
 TEST(HfsPlus, CaseCountsWhereTheVolumeSaysSo) {

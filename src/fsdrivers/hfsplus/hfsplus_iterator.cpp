@@ -23,6 +23,14 @@ the_identifier HFSPlusIteratorObject::GetIdentifier() {
   return the_identifier(GetName().c_str(), stored.data(), stored.size() * sizeof(char16_t));
 }
 
+std::uint32_t HFSPlusIteratorObject::GetType() {
+  try {
+    return entryKindOf(record());
+  } catch (const FileCorrupt&) {
+    return EntryKind::file;  // a link whose file is gone mustn't end the listing
+  }
+}
+
 bool HFSPlusIteratorObject::IsHidden() {
   return key().name.units().starts_with(u'.') || record().finder.flags.value() & FinderInfo::invisible;
 }
@@ -35,7 +43,8 @@ std::uint32_t HFSPlusIteratorObject::deviceNumbers() {
 
 Common::WString HFSPlusIteratorObject::GetLinkTarget() {
   if (GetType() != EntryKind::linkToFile) throw FileNotSupported();
-  return FileContent(driver_, driver_.GetCatalogFile().GetRecordById(GetFileId())).readTarget();
+  CatalogFile& catalog = driver_.GetCatalogFile();
+  return FileContent(driver_, catalog.ResolveHardLink(catalog.GetRecordById(GetFileId()))).readTarget();
 }
 
 std::vector<std::byte> HFSPlusIteratorObject::GetSecurity() {

@@ -6,7 +6,7 @@
 
 namespace hfsplus {
 
-/// A hard link answers with the facts of its file, but for its name, id and type.
+/// A hard link answers with the facts of its file, but for its name and id.
 class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
  public:
   HFSPlusIteratorObject(HFSPlusDriver& driver, HFSPlusDirectoryItemsIterator items)
@@ -19,7 +19,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   the_identifier GetIdentifier() override;
   Common::WString GetName() override { return items_.GetName().ToWideString(); }
   std::uint64_t GetFileId() override { return items_.current().id(); }
-  std::uint32_t GetType() override { return entryKindOf(items_.GetCurrentRecord()); }
+  std::uint32_t GetType() override;
   bool IsHidden() override;
 
   std::uint64_t GetSize() override { return record().dataFork.logicalSize.value(); }
