@@ -15,7 +15,7 @@ std::string stream(std::uint32_t id, std::u16string_view name, const std::string
          wideBytes(name) + data;
 }
 
-TEST(NtfsBackup, ARestoredFileHasAllThatItHad) {
+TEST(NtfsBackup, ARestoredFileHasAllThatItHadButItsObjectId) {
   SKIP_WITHOUT_NTFS_3G();
   SKIP_WITHOUT("wimlib-imagex");
   Volume source(mkntfs, 16 << 20, 512), target(mkntfs + "-c 1024", 16 << 20, 512);
@@ -66,20 +66,23 @@ TEST(NtfsBackup, ARestoredFileHasAllThatItHad) {
     EXPECT_EQ(after.attribute("link", "system.ntfs_reparse_data"), symbolicLink(u"plain", true));
     for (unsigned i = 0; i < names.size(); ++i) {
       EXPECT_EQ(after.attribute(names[i], "system.ntfs_acl"), securityDescriptor(1000 + i % 3)) << names[i];
-      EXPECT_EQ(after.attribute(names[i], "system.ntfs_object_id").substr(0, 16), noise(16, i + 1)) << names[i];
     }
   }
 
   // The lists of $Extend follow.
-  const auto listed = [&](const char* file) {
-    return target.run("ntfsinfo -v -F '/$Extend/" + std::string(file) + "' {}");
+  const auto listed = [](const Volume& volume, const char* file) {
+    return volume.run("ntfsinfo -v -F '/$Extend/" + std::string(file) + "' {}");
   };
-  EXPECT_THAT(listed("$ObjId"), testing::HasSubstr("Key GUID"));
-  EXPECT_THAT(listed("$Reparse"), testing::HasSubstr("Key reparse tag"));
-  for (MountedVolume files(target); const std::string& name : names) {
-    ASSERT_EQ(name == "folder" ? files.rmdir("/folder") : files.rm("/" + name), 0u);
+  EXPECT_THAT(listed(source, "$ObjId"), testing::HasSubstr("Key GUID"));
+  EXPECT_THAT(listed(target, "$ObjId"), testing::Not(testing::HasSubstr("Key GUID")));
+  EXPECT_THAT(listed(target, "$Reparse"), testing::HasSubstr("Key reparse tag"));
+  for (Volume* volume : {&source, &target}) {
+    for (MountedVolume files(*volume); const std::string& name : names) {
+      ASSERT_EQ(name == "folder" ? files.rmdir("/folder") : files.rm("/" + name), 0u);
+    }
+    EXPECT_THAT(listed(*volume, "$ObjId") + listed(*volume, "$Reparse"),
+                testing::Not(testing::ContainsRegex("Key (GUID|reparse)")));
   }
-  EXPECT_THAT(listed("$ObjId") + listed("$Reparse"), testing::Not(testing::ContainsRegex("Key (GUID|reparse)")));
 }
 
 TEST(NtfsBackup, FlagsLeaveOutSecurityAndContents) {

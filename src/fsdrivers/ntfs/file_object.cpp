@@ -230,24 +230,6 @@ void NTFSFileObject::SetReparsePoint(ByteSpan data) {
   if (oldTag && !isListed) list.RemoveReparsePoint(oldTag, GetFileReference());
 }
 
-void NTFSFileObject::SetObjectId(const ObjectIds& ids) {
-  IndexFile& list = driver().objectIds();
-  if (list.FindObjectId(ids.id)) return;
-  AttributeRef attribute = record_->FindAttribute(AttributeType::ObjectId);
-  const std::optional<ObjectId> oldId = attribute ? attribute->ReadFirst<ObjectId>() : std::nullopt;
-  list.AddObjectId(ids, GetFileReference());
-  try {
-    record_->Change([&] {
-      if (!attribute) attribute = record_->CreateAttribute(AttributeType::ObjectId);
-      attribute->Assign(ids.id);
-    });
-  } catch (const Common::Error&) {
-    list.RemoveObjectId(ids.id, GetFileReference());
-    throw;
-  }
-  if (oldId && *oldId != ids.id) list.RemoveObjectId(*oldId, GetFileReference());
-}
-
 // ---- Backups
 
 std::unique_ptr<FileSystemDriver::BackupObject> NTFSFileObject::CreateBackupObject(std::uint32_t flags) const {

@@ -51,8 +51,6 @@ class NTFSFileObject {
   void SetSecurityDescriptor(ByteSpan descriptor);
   /// Only on a volume that HasSystemIndexes().
   void SetReparsePoint(ByteSpan data);
-  /// The same. Does nothing when the id is some file's already: no two may share one.
-  void SetObjectId(const ObjectIds& ids);
 
   // The steps of all these. While times are frozen, they leave them alone.
   void SetStandardInformation(const MetadataUpdate& update);

@@ -99,14 +99,6 @@ class RestoreReparse final : public RestoreWhole {
   void apply(ByteSpan value) override { file_.SetReparsePoint(value); }
 };
 
-class RestoreObjectId final : public RestoreWhole {
- public:
-  explicit RestoreObjectId(NTFSFileObject& file) : RestoreWhole(file, sizeof(ObjectIds)) {}
-
- private:
-  void apply(ByteSpan value) override { file_.SetObjectId(load<ObjectIds>(value)); }
-};
-
 }  // namespace
 
 RestoreWinStreams::RestoreWinStreams(const NTFSFileObject& file, std::uint32_t flags) : FileObjectHolder(file) {
@@ -116,10 +108,8 @@ RestoreWinStreams::RestoreWinStreams(const NTFSFileObject& file, std::uint32_t f
   if (!(flags & FileSystemDriver::RestoreFlags::NoSecurity)) {
     handlers_[StreamId::security] = std::make_unique<RestoreSecurity>(file_);
   }
-  if (file.driver().HasSystemIndexes()) {
-    handlers_[StreamId::reparseData] = std::make_unique<RestoreReparse>(file_);
-    handlers_[StreamId::objectId] = std::make_unique<RestoreObjectId>(file_);
-  }
+  if (file.driver().HasSystemIndexes()) handlers_[StreamId::reparseData] = std::make_unique<RestoreReparse>(file_);
+  // An object id is skipped: Windows follows shortcuts by it, and would take a copy that has it for the original.
 }
 
 /// Header and name. Answers whether the data is next.

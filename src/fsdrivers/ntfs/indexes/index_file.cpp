@@ -26,10 +26,6 @@ std::optional<IndexEntry> IndexFile::FindObjectId(const ObjectId& id) {
   return index_ ? index_->Find(id) : std::nullopt;
 }
 
-void IndexFile::AddObjectId(const ObjectIds& ids, FileReference file) {
-  if (index_) index_->Insert({ids.id, joined({bytesOf(u64(file.value())), bytesOf(ids).subspan(sizeof ids.id)})});
-}
-
 void IndexFile::RemoveObjectId(const ObjectId& id, FileReference file) {
   const std::optional<IndexEntry> entry = FindObjectId(id);
   if (entry && load<u64>(entry->data()).value() == file.value()) index_->Erase({joined({id})});

@@ -20,7 +20,6 @@ class IndexFile {
   IndexFile(NTFSDriver& driver, Which which);
 
   std::optional<IndexEntry> FindObjectId(const ObjectId& id);
-  void AddObjectId(const ObjectIds& ids, FileReference file);
   /// Only if it is that file's.
   void RemoveObjectId(const ObjectId& id, FileReference file);
 
