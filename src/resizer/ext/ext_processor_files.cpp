@@ -31,6 +31,7 @@ constexpr std::uint64_t smallestVolume = 256 << 10, smallestImage = 16 << 20;
 // What a search can wait for. More of either only the strangest volumes need.
 constexpr std::uint64_t mostTableBytes = 1 << 30;
 constexpr unsigned mostMapReads = 10'000;
+constexpr std::size_t mostRuns = 4'000'000;
 
 /// As far as the inode itself tells.
 std::vector<BlockRun> runsIn(const Inode& inode) {
@@ -113,20 +114,24 @@ void ExtProcessor::forEachFile(const std::function<void(const Inode&)>& use) con
 
 void ExtProcessor::readFileRuns() {
   fileRuns_.emplace();
+  bool hasAllMaps = true;
   const Common::Error error = runEntry([&] {
     forEachFile([&](const Inode& inode) {
       if (inode.size() < smallestVolume) return;
+      if (fileRuns_->runs.size() > mostRuns) throw UnsupportedFS();
       std::vector<BlockRun> runs = runsIn(inode);
       const bool hasStart = !runs.empty() && runs[0].logical == 0;
       if (inode.size() < smallestImage) {
         runs.resize(hasStart ? 1 : 0);
       } else if (GetFirstIndirectPointer(inode) != 0) {
-        fileRuns_->mapped.push_back(inode);
+        // Each takes at least one read.
+        hasAllMaps = fileRuns_->mapped.size() < mostMapReads;
+        if (hasAllMaps) fileRuns_->mapped.push_back(inode);
       }
       add(*fileRuns_, inode, hasStart ? runs[0].physical : 0, runs);
     });
   });
-  fileRuns_->areAll = error.ok();
+  fileRuns_->areAll = error.ok() && hasAllMaps;
   std::ranges::sort(fileRuns_->runs, {}, &FileRun::first);
 }
 
@@ -142,6 +147,10 @@ void ExtProcessor::readMapsOfFiles() {
     ReadBlocks(number, 1, buffer);
   };
   for (const Inode& inode : mapped) {
+    if (readsLeft == 0) {
+      files.areAll = false;
+      break;
+    }
     const std::optional<std::uint64_t> start = FindFirstBlock(inode);
     if (!start) continue;
     RunCollector map(layout(), read);
@@ -152,7 +161,6 @@ void ExtProcessor::readMapsOfFiles() {
     });
     add(files, inode, *start, map.runs);
     files.areAll &= error.code() != ErrorCode::unsupportedFS;
-    if (readsLeft == 0) break;
   }
   std::ranges::sort(files.runs, {}, &FileRun::first);
 }

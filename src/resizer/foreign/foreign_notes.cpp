@@ -119,8 +119,10 @@ bool hasLostKeys(const Superblock& super) {
   return false;
 }
 
+/// The room is large, so it is read only where partitions begin that may have such keys.
 Measure measureLuks(const Superblock& super) {
-  return Extent{.before = 0, .length = 0, .isWrittenOver = hasLostKeys(super)};
+  const bool isAtBoundary = super.place % (1 << 20) == 0;
+  return Extent{.before = 0, .length = 0, .isWrittenOver = isAtBoundary && hasLostKeys(super)};
 }
 
 /// It notes when it was last attached to its cache.
