@@ -22,6 +22,21 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
          (other.isOlderThan(find.birth) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
 }
 
+/// Whether that was in use when it no longer was, as far as both tell.
+static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
+  std::uint64_t latest = find.birth;
+  for (const auto& [place, birth] : find.fileBirths.value_or(resizer::FileBirths())) {
+    latest = std::max(latest, birth / 1000);
+  }
+  return latest != 0 && latest + resizer::RaidUse::day < lastUse;
+}
+
+/// The first partition of a newer table would lie over the find's start. Only a reserved one leaves that as it was.
+static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
+  constexpr std::uint64_t largestReserved = 128 << 20;
+  return note.start - find.start > largestReserved / around.disk.sectorSize();
+}
+
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   if (isInLastTable(around, find)) return;
   for (const ForeignNote& note : around.notes.volumes) {
@@ -31,9 +46,9 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       return v.start == note.start && (note.length == 0 || v.length == note.length);
     };
     if (note.isWrittenOver || note.start <= find.start || note.start >= end || end > find.volumeEnd() ||
-        isInUseSince(find, note.lastUse) || !isUsualStart(note.start, around.disk.sectorSize()) ||
-        around.notes.guestPartitions.contains(note.start) || std::ranges::none_of(around.foreignVolumes, isIt) ||
-        isFileIn(around, find, note).value_or(true)) {
+        isInUseSince(find, note.lastUse) || (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
+        !isUsualStart(note.start, around.disk.sectorSize()) || around.notes.guestPartitions.contains(note.start) ||
+        std::ranges::none_of(around.foreignVolumes, isIt) || isFileIn(around, find, note).value_or(true)) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);
