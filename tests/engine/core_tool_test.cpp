@@ -9,6 +9,7 @@
 #include "fdisk/core/locations.h"
 #include "fdisk/core/stage.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/ldm/errors.h"
 #include "resizer/fs_type.h"
 #include "support/loop_device.h"
 
@@ -210,6 +211,7 @@ TEST(CoreBridge, ADynamicGptDiskStillShowsItsOtherPartitions) {
 }
 
 TEST(CoreBridge, AConversionHandsTheDisksPartitionsToTheDriverUnderLock) {
+  static std::uint32_t answer;
   struct Converter : DiskGroupDriver {
     const PortionMap& GetLayer() const override { return layer; }
     const Location* GetLocation() override { return &nowhere; }
@@ -223,7 +225,7 @@ TEST(CoreBridge, AConversionHandsTheDisksPartitionsToTheDriverUnderLock) {
       EXPECT_EQ(std::ranges::count_if(portions, [](const auto& entry) { return !entry.second.freeSpace; }), 2);
       EXPECT_EQ(parameters.get(Keys::groupGuid), Common::Guid{7});
       EXPECT_TRUE(getLocalComputer()->firstDisk->isLockHeld);
-      return coreError(ErrorCode::badArgument);
+      return coreError(answer);
     }
     Created CreatePortion(const Parameters&) override { return {}; }
     Common::Error DeletePortion(const Parameters&) override { return {}; }
@@ -241,6 +243,12 @@ TEST(CoreBridge, AConversionHandsTheDisksPartitionsToTheDriverUnderLock) {
   other.sfdisk("2048,100");
   const Recovery engine(disk.path() + ":" + other.path());
   refreshedCore().driverFactory().makers[Scheme::ldm] = [] { return std::make_unique<Converter>(); };
+  answer = ErrorCode::badArgument;
   EXPECT_EQ(convertToDynamic(*getLocalComputer()->firstDisk, Common::Guid{7}).code(), ErrorCode::badArgument);
   EXPECT_FALSE(getLocalComputer()->firstDisk->isLockHeld);
+  EXPECT_FALSE(getLocalComputer()->restartRequired);
+
+  answer = ErrorCode::windowsNeedsRestart;  // the disk is converted, but the system doesn't show it yet
+  EXPECT_EQ(convertToDynamic(*getLocalComputer()->firstDisk, Common::Guid{7}).code(), 0u);
+  EXPECT_TRUE(getLocalComputer()->restartRequired);
 }

@@ -4,14 +4,12 @@
 #include "engine/model/computer.h"
 #include "engine/model/layout.h"
 #include "fdisk/core_errors.h"
+#include "fdisk/ldm/errors.h"
 #include "fdisk/operations/change_disks.h"
 
 namespace Fdisk {
 
 namespace {
-
-/// An answer of the driver that is no failure.
-constexpr std::uint32_t conversionLeftToSystem = 0x100C0E;
 
 struct FormerPartition {
   std::uint32_t id;
@@ -51,8 +49,8 @@ Common::Error convertToDynamic(stddisk& disk, const Common::Guid& group) {
     core.refresh();
     Operation::makeDiskDynamic(core, disk.getNumber(), group);
   });
-  if (error.code() == conversionLeftToSystem) {
-    computer->disksUsable = true;
+  if (error.code() == ErrorCode::windowsNeedsRestart) {
+    computer->restartRequired = true;
     return {};
   }
   std::uint32_t flags = 0;
