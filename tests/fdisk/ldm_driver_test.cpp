@@ -15,6 +15,8 @@
 #include "fdisk/table_errors.h"
 #include "support/disk_image.h"
 #include "support/disk_service.h"
+#include "texts/core_errors.h"
+#include "texts/ldm_errors.h"
 
 using namespace Fdisk;
 using Ldm::LdmDiskGroup;
@@ -338,6 +340,17 @@ TEST(LdmDriver, ADiskWithoutRoomStaysAsItIs) {
   core.disks[0]->usedSector = sectors - 1000;  // in a partition that is mounted and was deleted
   EXPECT_EQ(convert(core), ErrorCode::volumeInUse);
   EXPECT_TRUE(disk.writes().empty());
+}
+
+TEST(LdmDriver, SaysWhyADiskCannotBecomeDynamic) {
+  DiskImage blank(sectors), large(sectors / 8, 4096);
+  large.parted("mklabel msdos mkpart primary 256 1000");
+  const std::pair<DiskImage*, TextId> cases[] = {{&blank, Text::mbrMissing}, {&large, Text::ldmSectorsTooLarge}};
+  for (const auto& [disk, reason] : cases) {
+    CoreBench core({disk});
+    const Common::Error refusal = resultOf([&] { Operation::makeDiskDynamic(core.computer, 1); });
+    EXPECT_EQ(refusal.describe(), catalogueTexts[reason]);
+  }
 }
 
 TEST(LdmDriver, ADiskThatHeldExfatBecomesDynamic) {

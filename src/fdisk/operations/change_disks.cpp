@@ -97,7 +97,7 @@ void makeDiskDynamic(Computer& computer, std::uint32_t diskId, const Common::Gui
     const PSPortion& portion = head.at(id);
     if (portion.locationAs<MbrLocation>() || portion.locationAs<GptLocation>()) addPortion(tables, portion);
   }
-  if (tables.empty()) throw Error(ErrorCode::noPortion);  // it has no table, or is a dynamic disk
+  if (tables.empty()) throw Error(ErrorCode::mbrMissing);
   Utility::DiskLocker locker(computer);
   locker.addDisk(diskId);
   PSDriver* driver = factory.findDriver(Scheme::ldm);

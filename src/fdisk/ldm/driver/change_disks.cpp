@@ -10,6 +10,7 @@
 #include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/store.h"
 #include "fdisk/ldm/vds/arrival_notice.h"
+#include "texts/ldm_errors.h"
 
 namespace Fdisk {
 
@@ -51,6 +52,10 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
       DiskIdExtractor of;
       portion.location().accept(of);
       const LdmDisk* disk = computer_.findDiskById(of.diskId);
+      if (!disk && disks.contains(of.diskId) && disks.at(of.diskId)->simpleDisk().sectorSize() != Ldm::sectorSize) {
+        throwIfFailed(
+            Common::ErrorRecord::createWide(ErrorCode::ldmNoSuchDisk, catalogueTexts[Text::ldmSectorsTooLarge]));
+      }
       if (!disk || !disks.contains(of.diskId)) throw Ldm::Error(ErrorCode::ldmNoSuchDisk);
       if (disk->diskType != LdmDiskType::Basic) throw Ldm::Error(ErrorCode::ldmDiskNotDynamic);
       const std::pair known(of.diskId, &factory->getDriver(portion.ownerId));
