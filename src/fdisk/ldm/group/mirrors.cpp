@@ -1,5 +1,6 @@
 // Adding and removing mirrors, and moving a column of a RAID-5 volume to another disk.
 #include "fdisk/ldm/group/edit.h"
+#include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
 
@@ -8,6 +9,10 @@ namespace {
 constexpr const char* failedByVolume = "AddMirror: Failed to reactivate stalled disks by volume";
 constexpr const char* failedByRequest = "AddMirror: Failed to reactivate stalled disks by space request";
 
+Common::Error diskInVolume(Common::Site site = {}) {
+  return Common::ErrorRecord::createWide(ErrorCode::ldmNoSuchDisk, catalogueTexts[Text::ldmDiskInVolume], site);
+}
+
 Common::Error checkDisksOfMirror(const LdmDiskGroup& group, std::uint64_t volumeRid, const SpaceRequests& space,
                                  std::uint64_t needed) {
   const Vblk& volume = *group.records.findRecordByRid(volumeRid);
@@ -15,8 +20,9 @@ Common::Error checkDisksOfMirror(const LdmDiskGroup& group, std::uint64_t volume
   for (const SpaceRequest& where : space) {
     const LdmDisk& disk = *group.findDiskByRid(where.diskRid);
     if (group.plexNumberOnDisk(volume, where.diskRid) != 0 || std::ranges::count(seen, where.diskRid) != 0) {
-      return ldmError(ErrorCode::ldmNoSuchDisk,
-                      "AddMirror: Can't make mirror on disk (rid=%x), which is already in volume", where.diskRid);
+      ldmTrace("AddMirror: Can't make mirror on disk (rid=%x), which is already in volume",
+               static_cast<unsigned>(where.diskRid));
+      return diskInVolume();
     }
     seen.push_back(where.diskRid);
     if (disk.diskType == LdmDiskType::Stalled) {
@@ -182,7 +188,8 @@ Common::Error ReplaceRAID5Column(LdmDiskGroup& group, std::uint64_t volumeRid, s
       if (subdisk->PlexIdx == column) {
         old.push_back(rid);
       } else if (subdisk->DiskRID == diskRid) {
-        return ldmError(ErrorCode::ldmNoSuchDisk, "ReplaceRAID5Column: the disk has another column");
+        ldmTrace("ReplaceRAID5Column: the disk has another column");
+        return diskInVolume();
       }
     }
     const std::uint64_t length = columnSizeFor(plex, changed.records.fieldsOf<VolumeFields>(volumeRid)->VolSize);
