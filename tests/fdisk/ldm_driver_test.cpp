@@ -353,6 +353,24 @@ TEST(LdmDriver, SaysWhyADiskCannotBecomeDynamic) {
   }
 }
 
+TEST(LdmDriver, ADiskBecomesDynamicBesideOneThatHasLostItsDatabase) {
+  DiskImage lost(sectors), disk(sectors), next(sectors);
+  for (DiskImage* each : {&lost, &disk, &next}) each->sfdisk("label: dos\n2048,8000");
+  CoreBench before({&lost});
+  ASSERT_EQ(convert(before), 0u);
+  for (std::uint64_t i = sectors - 2200; i < sectors; ++i) lost.setSector(i, std::vector<std::byte>(512));
+  CoreBench core({&lost, &disk, &next});
+  EXPECT_EQ(convert(core, 2), 0u);
+  EXPECT_EQ(convert(core, 3), 0u);
+  std::multiset<LdmLocation::DatabaseGuid> groupsOfVolumes;
+  for (const auto& [id, portion] : core.head()) {
+    const auto* volume = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
+    if (volume) groupsOfVolumes.insert(volume->groupGuid);
+  }
+  ASSERT_EQ(groupsOfVolumes.size(), 2u);
+  EXPECT_EQ(*groupsOfVolumes.begin(), *groupsOfVolumes.rbegin());
+}
+
 TEST(LdmDriver, ADiskThatHeldExfatBecomesDynamic) {
   constexpr std::uint32_t noRoom = ErrorCode::ldmNoRoomForDatabase;
   DiskImage disk(sectors);

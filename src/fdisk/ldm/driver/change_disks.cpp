@@ -68,8 +68,9 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
       return;
     }
 
-    const bool isNew = computer_.groups.empty();
-    Group changed = isNew ? Ldm::LdmComputer::makeDefaultGroup() : computer_.groups.front();
+    Group* group = computer_.firstReadableGroup();
+    Group changed = group ? *group : Ldm::LdmComputer::makeDefaultGroup();
+    if (!group) changed.groupNumber = static_cast<std::uint32_t>(computer_.groups.size() + 1);
     std::vector<ConvertedDisk> converted;
     for (const auto& [diskId, tables] : wanted) {
       const std::uint64_t rid = Ldm::ConvertDiskToDynamic(changed, *disks.at(diskId), *tables);
@@ -80,8 +81,8 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
       tables_.insert(done.tables);
       converted_.push_back(done);
     }
-    if (isNew) computer_.groups.push_back(changed);
-    takeOver(computer_.groups.front(), std::move(changed), true);
+    if (!group) group = &computer_.groups.emplace_back(changed);
+    takeOver(*group, std::move(changed), true);
   });
 }
 

@@ -451,6 +451,10 @@ LdmDiskGroup* LdmComputer::firstRootGroup() {
   return findGroup(groups, [](const LdmDiskGroup& group) { return group.isRootDg; });
 }
 
+LdmDiskGroup* LdmComputer::firstReadableGroup() {
+  return findGroup(groups, [](const LdmDiskGroup& group) { return !group.hasLostDatabase(); });
+}
+
 void LdmComputer::markRootGroups(std::uint32_t platformFlags, const PrimaryGroup& primary) {
   if (platformFlags & everyGroupIsRoot) {
     ldmTrace("Mark All groups as Root Like Dgs");

@@ -15,6 +15,8 @@ struct LdmComputer {
   LdmDiskGroup* findGroupByGuid(const RecordGuid& guid);
   LdmDiskGroup* findGroupOfDisk(std::uint32_t diskId);
   LdmDiskGroup* firstRootGroup();
+  /// One that hasn't lost its database.
+  LdmDiskGroup* firstReadableGroup();
 
   /// Of the flags: no group is the system's own more than another. So it is under every system but some Windows.
   static constexpr std::uint32_t everyGroupIsRoot = 0x40;

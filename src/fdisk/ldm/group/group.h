@@ -53,6 +53,9 @@ class LdmDiskGroup {
   bool isWhollyUnderstood = true;  // else it can't be changed
   std::vector<NewRoom> newRoom;
 
+  /// On all disks that are there. Nothing tells what it holds then.
+  bool hasLostDatabase() const { return records.size() == 0; }
+
   /// In the order of their records. One whose records contradict each other has the state Unknown.
   std::vector<LdmVolume> volumes() const;
   LdmVolume volumeOf(const Vblk& record) const;
