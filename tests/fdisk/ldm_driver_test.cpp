@@ -369,6 +369,28 @@ TEST(LdmDriver, ADiskBecomesDynamicBesideOneThatHasLostItsDatabase) {
   }
   ASSERT_EQ(groupsOfVolumes.size(), 2u);
   EXPECT_EQ(*groupsOfVolumes.begin(), *groupsOfVolumes.rbegin());
+  EXPECT_EQ(core.clear(), 0u);
+  EXPECT_EQ(core.label(Scheme::mbr), 0u);
+  EXPECT_EQ(convert(core), 0u);
+}
+
+TEST(LdmDriver, ADiskWithADamagedDatabaseCanBeCleared) {
+  DiskImage disk(sectors);
+  disk.sfdisk("label: dos\n2048,8000");
+  disk.forgetWrites();
+  CoreBench before({&disk});
+  ASSERT_EQ(convert(before), 0u);
+  const std::vector<DiskImage::Write> writes = disk.writes();
+  const auto records = std::ranges::find_if(writes, [](const DiskImage::Write& write) {
+    return std::memcmp(write.after.data(), "VBLK", 4) == 0 && write.after[15] != std::byte{0};
+  });
+  ASSERT_NE(records, writes.end());
+  disk.setSector(records->sector, std::vector<std::byte>(512));
+  CoreBench core({&disk});
+  EXPECT_EQ(createVolume(core, 1000, false), ErrorCode::noPortion) << "nobody knows what is free";
+  EXPECT_EQ(core.clear(), 0u);
+  EXPECT_EQ(core.label(Scheme::mbr), 0u);
+  EXPECT_EQ(core.create(2048, 1000), 0u);
 }
 
 TEST(LdmDriver, ADiskThatHeldExfatBecomesDynamic) {

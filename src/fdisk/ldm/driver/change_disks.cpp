@@ -150,10 +150,17 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   LdmDisk disk = *group->findDiskById(diskId);
   Group changed = *group;
   const bool isReal = !cleansUp || parameters.getOr(Keys::realOperation, false);
+  const bool isLast = std::ranges::none_of(
+      group->disks, [&](const LdmDisk& other) { return other.id != diskId && other.diskType != LdmDiskType::Missing; });
+  // Nothing will be stored without the disk then, and so nothing of the group has to be understood.
+  const bool isForgotten = cleansUp && !group->isWhollyUnderstood && (isLast || group->hasLostDatabase());
   if (cleansUp) throwIfFailed(Ldm::removeDiskFromNewerVolumes(changed, diskId));
   const bool hasLostVolumes = changed.records.size() != group->records.size();
-  const bool staysAsCopy = cleansUp && Ldm::leaveToCopy(changed, diskId);
-  if (staysAsCopy) {
+  const bool staysAsCopy = cleansUp && !isForgotten && Ldm::leaveToCopy(changed, diskId);
+  if (isForgotten) {
+    std::erase_if(changed.disks, [&](const LdmDisk& other) { return other.id == diskId; });
+    changed.records = {};
+  } else if (staysAsCopy) {
     Ldm::ldmTrace("A copy of the disk stays in its group");
   } else if (cleansUp) {
     throwIfFailed(Ldm::removeDisk(changed, disk.diskRid));
@@ -164,7 +171,7 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
     }
   }
   if (isReal) leaving_.push_back(disk);
-  takeOver(*group, std::move(changed), isReal && (!staysAsCopy || hasLostVolumes));
+  takeOver(*group, std::move(changed), isReal && !isForgotten && (!staysAsCopy || hasLostVolumes));
   disk.diskType = LdmDiskType::Basic;
   computer_.others.push_back(std::move(disk));
 }
