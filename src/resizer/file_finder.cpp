@@ -16,9 +16,10 @@ FileFinder::FileFinder(const GenericPartitionInfo& partition) {
 FileFinder::~FileFinder() = default;
 
 std::optional<FilePlace> FileFinder::findAt(std::uint64_t sector) {
-  const auto [known, isNew] = known_.try_emplace(sector);
-  if (isNew && volume_) std::ignore = runEntry([&] { known->second = volume_->FindFileAt(sector); });
-  return known->second;
+  const auto known = known_.try_emplace(sector);
+  std::optional<FilePlace>& place = known.first->second;
+  if (known.second && volume_) std::ignore = runEntry([&] { place = volume_->FindFileAt(sector); });
+  return place;
 }
 
 }  // namespace resizer
