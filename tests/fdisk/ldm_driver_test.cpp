@@ -386,6 +386,10 @@ TEST(LdmDriver, ADiskWithADamagedDatabaseCanBeCleared) {
   });
   ASSERT_NE(records, writes.end());
   disk.setSector(records->sector, std::vector<std::byte>(512));
+  DiskImage next(sectors);
+  next.sfdisk("2048,8000");
+  CoreBench both({&disk, &next});
+  EXPECT_EQ(convert(both, 2), 0u) << "in a group of its own";
   CoreBench core({&disk});
   EXPECT_EQ(createVolume(core, 1000, false), ErrorCode::noPortion) << "nobody knows what is free";
   EXPECT_EQ(core.clear(), 0u);

@@ -452,7 +452,8 @@ LdmDiskGroup* LdmComputer::firstRootGroup() {
 }
 
 LdmDiskGroup* LdmComputer::firstReadableGroup() {
-  return findGroup(groups, [](const LdmDiskGroup& group) { return !group.hasLostDatabase(); });
+  return findGroup(groups,
+                   [](const LdmDiskGroup& group) { return group.isWhollyUnderstood && !group.hasLostDatabase(); });
 }
 
 void LdmComputer::markRootGroups(std::uint32_t platformFlags, const PrimaryGroup& primary) {

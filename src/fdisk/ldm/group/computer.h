@@ -15,7 +15,7 @@ struct LdmComputer {
   LdmDiskGroup* findGroupByGuid(const RecordGuid& guid);
   LdmDiskGroup* findGroupOfDisk(std::uint32_t diskId);
   LdmDiskGroup* firstRootGroup();
-  /// One that hasn't lost its database.
+  /// One whose database was read whole. Others can't be changed.
   LdmDiskGroup* firstReadableGroup();
 
   /// Of the flags: no group is the system's own more than another. So it is under every system but some Windows.
