@@ -771,6 +771,19 @@ const Case cases[] = {
      {emptyTable, at(140, 60, btrfs), at(1, 199, exFat)},
      "1+199 Btrfs:140+60",
      "dos 1:1+199"},
+    {"AnNtfsOfWindowsXpUnderALongReservedPartitionInFrontOfALuks",
+     {emptyTable, volume(63, 199 * MiB, ntfs + " -p 63 -H 255 -S 63"), at(129, 71, luks)},
+     "0+199 LUKS:129+71",
+     "dos",
+     Sectors{},
+     false},
+    {"AnExt4WithABtrfsOverASpareSuperblock",
+     {emptyTable, at(1, 199, ext4 + " -g 4096"), at(140, 60, btrfs),
+      shell("yes | dd of=$disk bs=1M seek=145 count=1 iflag=fullblock conv=notrunc")},
+     "1+199 Btrfs:140+60",
+     "dos",
+     Sectors{},
+     false},
     {"AnExt4WithAFileOverTheKeysOfAnOlderLuks",
      {emptyTable, at(60, 60, luks), at(1, 199, ext4), shell("yes | dd of=$disk bs=1K seek=61540 count=4 iflag=fullblock conv=notrunc")},
      "1+199 LUKS:60+140",
@@ -1372,6 +1385,14 @@ const Case cases[] = {
      std::nullopt},
 };
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
+
+TEST(OlderAndNewer, WhatBeganInAnEncryptedPartitionMayBeOlderThanTheNext) {
+  DiskImage disk(400 * MiB);
+  build(disk, {emptyTable, at(160, 239, ntfs + " -p 2048 -H 255 -S 63"), at(1, 299, luks), at(300, 99, btrfs)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_EQ(describe(search), "160+239 LUKS:1+159 Btrfs:300+99");
+  EXPECT_FALSE(queueChosenPartitions(search.finds));
+}
 
 /// Each further find has all others weighed anew.
 TEST(ChoiceDuringASearch, HoldsAfterIt) {

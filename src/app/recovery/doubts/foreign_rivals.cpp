@@ -31,10 +31,18 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
   return latest != 0 && latest + resizer::RaidUse::day < lastUse;
 }
 
-/// The first partition of a newer table would lie over the find's start. Only a reserved one leaves that as it was.
+/// The first partition of a newer table would lie over the find's start, if nothing was lost in front of it. Only a
+/// reserved one leaves that as it was.
 static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
-  constexpr std::uint64_t largestReserved = 128 << 20;
-  return note.start - find.start > largestReserved / around.disk.sectorSize();
+  const std::uint64_t largestReserved = 129 * around.mebibyte;  // with what is left free to align the next one
+  const auto endsInFront = [&](std::uint64_t end) { return end <= find.start && find.start - end <= largestReserved; };
+  const SearchRegion* region = around.regionAt(find.start);
+  const bool hasNeighbour =
+      (region && endsInFront(region->first)) ||
+      std::ranges::any_of(around.finds, [&](const auto* f) { return f->isCertain() && endsInFront(f->volumeEnd()); }) ||
+      std::ranges::any_of(around.foreignVolumes,
+                          [&](const auto& v) { return v.tellsLength && endsInFront(v.start + v.length); });
+  return hasNeighbour && !find.isPartlyOverwritten && note.start - find.start > largestReserved;
 }
 
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
