@@ -68,7 +68,7 @@ std::uint8_t driveNumberOf(const DiskPtr& disk, const DiskPtr& starting) {
 
   std::vector<DiskPtr> disks = all(sliceOf(*starting).getDisks());
   // The stick that has started us is gone then.
-  std::ranges::stable_partition(disks, [](const DiskPtr& each) { return each->isBuiltIn(); });
+  std::stable_partition(disks.begin(), disks.end(), [](const DiskPtr& each) { return each->isBuiltIn(); });
   std::uint32_t number = firstBiosDisk;
   for (const DiskPtr& each : disks) number = std::max(number, isKnown(each) ? each->getBiosNumber() : 0);
   for (const DiskPtr& each : disks) {
