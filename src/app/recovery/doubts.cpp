@@ -9,6 +9,7 @@
 #include "app/recovery/doubts/hosts.h"
 #include "app/recovery/doubts/neighbours.h"
 #include "app/recovery/doubts/rival_entries.h"
+#include "app/recovery/probe.h"
 #include "common/escape_markup.h"
 #include "engine/model/layout.h"
 #include "engine/planning/old_table.h"
@@ -133,6 +134,24 @@ static std::vector<ForeignVolume> weigh(Surroundings around, const std::vector<F
   return around.foreignVolumes;
 }
 
+static bool isSwapFile(stddisk& disk, const FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  const auto isSwapArea = [](const FoundPartition& f) { return f.details->fileSystem == resizer::FSType::linuxSwap; };
+  if (!isSwapArea(find) || !find.rivals.empty()) return false;
+  return std::ranges::any_of(finds, [&](const FoundPartition& host) {
+    const bool isInHost = host.disk == find.disk && host.start < find.start && find.start < host.volumeEnd();
+    if (!isInHost) return false;
+    // Not each kind tells of its files.
+    if (!host.isHidden) {
+      return host.isCertain() && !find.isCertain() && !find.isNoFile &&
+             (!findFileAt(disk, host, find.start) || hasFileAt(disk, host, find));
+    }
+    // That sways no other find, for it may be older. Then something has mostly taken its place.
+    return hasFileAt(disk, host, find) && std::ranges::none_of(finds, [&](const FoundPartition& other) {
+             return other.isCertain() && !isSwapArea(other) && host.isOutdatedBy(other);
+           });
+  });
+}
+
 std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchRegion>& regions,
                                       const resizer::ForeignNotes& notes, std::vector<FoundPartition>& finds) {
   // The user may choose while the search goes on. That is no evidence of what the finds are.
@@ -157,6 +176,11 @@ std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchReg
     if (volume.isForeign() || old == before.end()) continue;
     volume.isChosen = old->isChosen;
     volume.isLeftOut = old->isLeftOut;
+  }
+  for (FoundPartition& find : finds) {
+    if (find.disk != disk.getNumber()) continue;
+    find.isSwapFile = isSwapFile(disk, find, finds);
+    if (find.isSwapFile && find.isCertain()) find.doubt = FoundPartition::Doubt::inOtherFind;
   }
   return volumes;
 }

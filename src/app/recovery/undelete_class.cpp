@@ -5,17 +5,16 @@
 #include <thread>
 
 #include "app/recovery/doubts.h"
+#include "app/recovery/doubts/surroundings.h"
+#include "app/recovery/outside_regions.h"
 #include "app/recovery/probe.h"
 #include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/model/lost_volumes.h"
-#include "engine/model/stddisk.h"
-#include "engine/model/table_io.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/volume_pieces.h"
 #include "resizer/errors.h"
-#include "resizer/recognition.h"
 #include "texts/left_out.h"
 
 namespace Do = EngineCommand;
@@ -23,7 +22,6 @@ namespace Ask = EngineQuery;
 
 namespace {
 
-constexpr unsigned layoutAsRead = 2;
 constexpr unsigned probesPerStep = 10;
 constexpr std::uint64_t millisPerStep = 10;
 constexpr std::uint64_t bytesPerRead = 16 << 20;  // what a complete search reads before it lets others in
@@ -124,74 +122,50 @@ void undelete_class::setupRegion(std::size_t region) {
   state_ = {};
   state_.cancelFlag = &stopRequested_;
   if (region_ >= regions.size()) return;
-  next_ = regions[region_].first;
-  state_.notes = &notes_[regions[region_].disk];
-  hasSeenEnds_ = false;
-  lu_api_set(Do::selectDisk, regions[region_].disk);
+  const SearchRegion& current = regions[region_];
+  next_ = current.first;
+  state_.notes = &notes_[current.disk];
+  hasSeenOutside_ = false;
+  if (isFirstOfDisk()) metInFinds_.clear();
+  closeLook_ = CloseLook(current, state_);
+  const stddisk* disk = selectDisk(current.disk);
   boundaries_ = method == complete
                     ? completeSearchBoundaries(next_)
                     : quickSearchBoundaries(next_, static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize)),
                                             static_cast<std::uint32_t>(lu_api_get(Ask::sectorsPerTrack)),
                                             static_cast<std::uint32_t>(lu_api_get(Ask::lastHead) + 1));
-  const bool isSameDisk = region_ != 0 && regions[region_ - 1].disk == regions[region_].disk;
-  std::vector<FoundPartition> met = isSameDisk ? std::move(closeLook_.met) : std::vector<FoundPartition>();
-  closeLook_ = {};
-  closeLook_.from = {next_};
-  // Dynamic volumes begin at no usual place, nor need the partitions that a hybrid MBR names.
-  const stddisk* disk = selectDisk(regions[region_].disk);
-  if (const GptTableHolder* gpt = disk ? disk->getLayout(layoutAsRead).gpt() : nullptr) {
-    const bool isLost = disk->getLayout(layoutAsRead).state.origin == TableOrigin::planned;
-    std::set<std::uint64_t> lost, besideGpt;
-    for (const GptSlot& slot : gpt->table->slots) {
-      if (!slot.inUse || slot.first <= next_) continue;
-      if (slot.type == Fdisk::GptType::lostLdmData) {
-        closeLook_.from.insert(slot.first);
-      } else if (isLost) {
-        lost.insert(slot.first);
-      }
-    }
-    // What lies behind the start of those may be files.
-    for (const SectorRange& place : partitionsBesideGpt(*disk)) {
-      if (place.first > next_) besideGpt.insert(place.first);
-    }
-    if (method == quick) {
-      boundaries_.push_back(std::make_unique<NamedSearchBoundary>(std::move(lost), true));
-      boundaries_.push_back(std::make_unique<NamedSearchBoundary>(std::move(besideGpt), false));
-    }
-  }
-  closeLook_.next = next_;  // other regions have had theirs, and partitions lie between them
-  closeLook_.met = std::move(met);
-  closeLook_.state.cancelFlag = &stopRequested_;
-  closeLook_.state.notes = state_.notes;
+  if (disk && method == quick) addPlacesOfTables(*disk);
 }
 
-bool undelete_class::isCloseLookDue(const Fdisk::SimpleDisk& disk) {
-  CloseLook& look = closeLook_;
-  const std::uint64_t end = regions[region_].first + regions[region_].count;
-  const std::uint64_t length = bytesPassedInSilence((disk.lastSector() + 1) * disk.sectorSize()) / disk.sectorSize();
-  const std::uint64_t place = nextPlace(boundaries_);
-  while (look.next >= look.end && !look.from.empty() && *look.from.begin() <= place) {
-    const std::uint64_t from = look.from.extract(look.from.begin()).value();
-    look.next = std::max(look.next, from);
-    look.end = std::min(from + length, end);
-  }
-  return look.next < std::min(look.end, place);
+bool undelete_class::isFirstOfDisk() const {
+  return region_ == 0 || regions[region_ - 1].disk != regions[region_].disk;
 }
 
-std::optional<std::uint64_t> undelete_class::lookClosely(Fdisk::SimpleDisk& disk) {
-  CloseLook& look = closeLook_;
-  // The next usual place has its turn first: what begins there may hold the rest.
-  const std::uint64_t last = std::min(look.end, nextPlace(boundaries_)) - 1;
-  const std::optional<std::uint64_t> candidate = resizer::nextCandidate(disk, look.next, last, look.state);
-  if (look.state.isCanceled()) return std::nullopt;
-  look.next = candidate.value_or(last) + 1;
-  return candidate;
+// Dynamic volumes begin at no usual place, nor need the partitions that a hybrid MBR names.
+void undelete_class::addPlacesOfTables(const stddisk& disk) {
+  const DiskLayout& asRead = disk.getLayout(Surroundings::layoutAsRead);
+  if (!asRead.gpt()) return;
+  std::set<std::uint64_t> lost, besideGpt;
+  for (const GptSlot& slot : asRead.gpt()->table->slots) {
+    if (!slot.inUse || slot.first <= next_) continue;
+    if (slot.type == Fdisk::GptType::lostLdmData) {
+      closeLook_.addStart(slot.first);
+    } else if (asRead.state.origin == TableOrigin::planned) {
+      lost.insert(slot.first);
+    }
+  }
+  // What lies behind the start of those may be files.
+  for (const SectorRange& place : partitionsBesideGpt(disk)) {
+    if (place.first > next_) besideGpt.insert(place.first);
+  }
+  boundaries_.push_back(std::make_unique<NamedSearchBoundary>(std::move(lost), true));
+  boundaries_.push_back(std::make_unique<NamedSearchBoundary>(std::move(besideGpt), false));
 }
 
 std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint64_t untilMillis) {
   const SearchRegion& region = regions[region_];
   const std::uint64_t end = region.first + region.count;
-  Fdisk::SimpleDisk* disk = selectDisk(region.disk);
+  stddisk* disk = selectDisk(region.disk);
   if (!disk || lostDisks_.contains(region.disk)) {
     lostDisks_.insert(region.disk);
     next_ = end;
@@ -200,18 +174,20 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
   const StoppableReads reads(disk, stopRequested_);
 
   std::optional<Candidate> candidate;
-  const auto unreadableSectors = [&] { return state_.unreadableSectors + closeLook_.state.unreadableSectors; };
+  const auto unreadableSectors = [&] { return state_.unreadableSectors + closeLook_.unreadableSectors(); };
   const std::uint64_t unreadableBefore = unreadableSectors(), damagedBefore = damagedSectors(disk);
   const std::size_t notesBefore = state_.notes->size();
-  if (!hasSeenEnds_) lookAtEnds(*disk);
+  if (!hasSeenOutside_) lookOutside(*disk);
   // What is noted must be weighed first: its end is a place to look at closely.
   while (!candidate && state_.notes->size() == notesBefore && next_ < end && !state_.isCanceled() &&
          Common::steadyTimeMillis() < untilMillis) {
-    if (method == quick && isCloseLookDue(*disk)) {
-      if (const std::optional<std::uint64_t> place = lookClosely(*disk)) candidate = Candidate{*place, true};
+    const std::uint64_t usualPlace = nextPlace(boundaries_);
+    if (method == quick && closeLook_.isDue(*disk, usualPlace)) {
+      if (const std::optional<std::uint64_t> place = closeLook_.nextCandidate(*disk, usualPlace))
+        candidate = Candidate{*place, true};
       continue;
     }
-    next_ = std::min(nextPlace(boundaries_), end);
+    next_ = std::min(usualPlace, end);
     if (next_ == end) break;
     const bool isUsual = std::ranges::any_of(
         boundaries_, [&](const auto& boundary) { return boundary->sector == next_ && boundary->isUsual(); });
@@ -220,7 +196,7 @@ std::optional<undelete_class::Candidate> undelete_class::findCandidate(std::uint
     if (state_.isCanceled()) break;  // the same places have their turn when the search goes on
     next_ = place.value_or(last) + 1;
     passPlace(boundaries_, next_ - 1);
-    closeLook_.next = std::max(closeLook_.next, next_);
+    closeLook_.pass(next_);
     if (place) candidate = Candidate{*place, !isUsual};
   }
   const std::uint64_t unreadable = unreadableSectors() - unreadableBefore;
@@ -244,84 +220,12 @@ bool undelete_class::comesBack(std::uint64_t disk) const {
   return true;
 }
 
-// No place of a search is the start of a volume that takes the whole disk, nor the end of a RAID's member. A
-// quick one also passes a volume that follows a partition at an unusual place.
-void undelete_class::lookAtEnds(Fdisk::SimpleDisk& disk) {
-  const SearchRegion& region = regions[region_];
-  const std::uint64_t reach = (192 << 10) / disk.sectorSize();
-  const auto lookBefore = [&](std::uint64_t end) {
-    resizer::noteForeignVolumes(disk, end - std::min(end, reach), end, *state_.notes, &stopRequested_);
-  };
-  if (region_ == 0 || regions[region_ - 1].disk != region.disk) {
-    lookBefore(reach);
-    lookBefore(disk.lastSector() + 1);
-    const bool hasPartitions = selectDisk(region.disk)->getLayout(layoutAsRead).state.origin != TableOrigin::planned;
-    state_.notes->examineWholeDisk(disk, hasPartitions);
-    lookIntoPartitions(reach);
-    lookInFrontOfPartitions();
-    lookIntoHybridPartitions();
+void undelete_class::lookOutside(stddisk& disk) {
+  if (isFirstOfDisk()) {
+    for (const FoundPartition& covered : lookOutsideRegions(disk, regions, finds, state_)) add(covered);
   }
-  lookBefore(region.first + reach);
-  state_.notes->examineNextBoundary(disk, region.first);
-  lookBefore(region.first + region.count);
-  hasSeenEnds_ = !state_.isCanceled();
-}
-
-void undelete_class::lookIntoPartitions(std::uint64_t reach) {
-  stddisk& disk = *selectDisk(regions[region_].disk);
-  const std::uint64_t slack = (1 << 20) / disk.sectorSize();
-  // A look that was stopped begins anew.
-  const auto isKnown = [&](std::uint64_t start) {
-    return std::ranges::any_of(
-        finds, [&](const FoundPartition& find) { return find.disk == disk.getNumber() && find.start == start; });
-  };
-  for (const FoundPartition& hidden : findUnderReserved(disk)) {
-    if (!isKnown(hidden.start)) finds.push_back(hidden);
-  }
-  for (const holder* item = disk.holders.head; item; item = item->link.next) {
-    if (!item->isPartition() || isKnown(item->first)) continue;
-    const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item);
-    // Beside one that fits, any other signature is what formatting has left of a longer one.
-    if (volume && volume->fileSystemSize <= item->count + slack) continue;
-    resizer::noteForeignVolumes(disk, item->first, item->first + reach, *state_.notes, &stopRequested_);
-    if (volume) add(disk, makeOverlongFind(disk, *item, *volume));
-  }
-}
-
-// Old partitions began in the first track, which a GPT leaves out. The logical volumes of an LVM there would pass for
-// partitions.
-void undelete_class::lookInFrontOfPartitions() {
-  stddisk& disk = *selectDisk(regions[region_].disk);
-  const std::uint64_t end = std::min<std::uint64_t>(regions[region_].first, (1 << 20) / disk.sectorSize());
-  const auto noteLvmAt = [&](std::uint64_t place) {
-    PartitionParameters volume;
-    initDiskExtent(volume, &disk, place, disk.lastSector() + 1 - place);
-    volume.candidates = 1u << resizer::FSType::lvm;
-    if (resizer::ProbePartition(volume).ok() && volume.type == resizer::FSType::lvm)
-      state_.notes->lvmVolumes.emplace(place, volume.fileSystemSize);
-  };
-  resizer::SearchState state;
-  state.cancelFlag = &stopRequested_;
-  std::optional<std::uint64_t> place = 0;
-  while (*place + 1 < end && (place = resizer::nextCandidate(disk, *place + 1, end - 1, state))) noteLvmAt(*place);
-  // An extended partition's table may stand where one began, too.
-  for (const SearchRegion& region : regions) {
-    if (region.disk == disk.getNumber() && region.first > end) noteLvmAt(region.first - 1);
-  }
-}
-
-void undelete_class::lookIntoHybridPartitions() {
-  stddisk& disk = *selectDisk(regions[region_].disk);
-  state_.notes->hybridPartitions.clear();  // a look that was stopped takes all for used
-  state_.notes->hybridVolumes.clear();
-  for (const auto& [first, end] : partitionsBesideGpt(disk)) {
-    if (!isBlank(disk, first)) state_.notes->hybridPartitions.emplace(first, end - first);
-  }
-  for (const holder* item = disk.holders.head; item; item = item->link.next) {
-    if (!item->isPartition() || !state_.notes->hybridPartitions.contains(item->first)) continue;
-    if (const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item))
-      state_.notes->hybridVolumes.emplace(item->first, volume->fileSystemSize);
-  }
+  lookAtEnds(disk, regions[region_], state_);
+  hasSeenOutside_ = !state_.isCanceled();
 }
 
 /// A copy of a boot sector or a superblock leads to no folders. A volume that was moved a little has its own.
@@ -345,8 +249,9 @@ static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& foun
     note(std::min(piece.count, disk.lastSector() + 1 - piece.start));
     return true;
   }
-  const std::uint64_t end =
-      isGptRefuted(disk, layoutAsRead) ? 0 : endOfRoomForDynamicVolume(disk.getLayout(layoutAsRead), found);
+  const DiskLayout& asRead = disk.getLayout(Surroundings::layoutAsRead);
+  const bool isRefuted = isGptRefuted(disk, Surroundings::layoutAsRead);
+  const std::uint64_t end = isRefuted ? 0 : endOfRoomForDynamicVolume(asRead, found);
   if (end == 0 || found.volumeEnd() <= end) return false;
   note(end - found.start);
   return true;
@@ -368,44 +273,25 @@ void undelete_class::probe(Candidate candidate) {
            place < other.volumeEnd() && std::ranges::count(other.rivals, place, &SectorRange::first) == 0;
   };
   if (candidate.isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {
-    closeLook_.met.push_back(*found);
+    metInFinds_.push_back(*found);
     return;
   }
-  add(*disk, *found);
-  for (const FoundPartition& other : closeLook_.met) {
-    if (isSame(other)) add(*disk, other);
+  const auto show = [&](const FoundPartition& find) {
+    lookAround(*disk, find, *state_.notes);
+    add(find);
+  };
+  show(*found);
+  for (const FoundPartition& other : metInFinds_) {
+    if (isSame(other)) show(other);
   }
-  std::erase_if(closeLook_.met, isSame);
+  std::erase_if(metInFinds_, isSame);
 }
 
-void undelete_class::add(stddisk& disk, const FoundPartition& found) {
-  // The table of an image in front of it, a second signature beside it, that of a RAID behind it. A find is never shown
-  // without them, so these few reads end even when the search is to stop.
-  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize(), end = found.volumeEnd();
-  resizer::noteForeignVolumes(disk, found.start - std::min(found.start, mebibyte), found.start + mebibyte / 8,
-                              *state_.notes);
-  resizer::noteForeignVolumes(disk, end, end + mebibyte, *state_.notes);
-  state_.notes->examineNextBoundary(disk, end);
+void undelete_class::add(const FoundPartition& found) {
   finds.push_back(found);
-  closeLook_.from.insert({found.start + 1, end});
-}
-
-static bool isSwapFile(stddisk& disk, const FoundPartition& find, const std::vector<FoundPartition>& finds) {
-  const auto isSwapArea = [](const FoundPartition& f) { return f.details->fileSystem == resizer::FSType::linuxSwap; };
-  if (!isSwapArea(find) || !find.rivals.empty()) return false;
-  return std::ranges::any_of(finds, [&](const FoundPartition& host) {
-    const bool isInHost = host.disk == find.disk && host.start < find.start && find.start < host.volumeEnd();
-    if (!isInHost) return false;
-    // Not each kind tells of its files.
-    if (!host.isHidden) {
-      return host.isCertain() && !find.isCertain() && !find.isNoFile &&
-             (!findFileAt(disk, host, find.start) || hasFileAt(disk, host, find));
-    }
-    // That sways no other find, for it may be older. Then something has mostly taken its place.
-    return hasFileAt(disk, host, find) && std::ranges::none_of(finds, [&](const FoundPartition& other) {
-             return other.isCertain() && !isSwapArea(other) && host.isOutdatedBy(other);
-           });
-  });
+  if (found.isHidden) return;
+  closeLook_.addStart(found.start + 1);
+  closeLook_.addStart(found.volumeEnd());
 }
 
 void undelete_class::weigh(std::uint64_t number) {
@@ -414,12 +300,7 @@ void undelete_class::weigh(std::uint64_t number) {
   std::erase_if(foreignVolumes, [&](const ForeignVolume& volume) { return volume.disk == number; });
   for (const ForeignVolume& volume : weighFinds(*disk, regions, notes_[number], finds)) {
     foreignVolumes.push_back(volume);
-    if (volume.tellsLength) closeLook_.from.insert(volume.start + volume.length);
-  }
-  for (FoundPartition& find : finds) {
-    if (find.disk != number) continue;
-    find.isSwapFile = isSwapFile(*disk, find, finds);
-    if (find.isSwapFile && find.isCertain()) find.doubt = FoundPartition::Doubt::inOtherFind;
+    if (volume.tellsLength) closeLook_.addStart(volume.start + volume.length);
   }
   // What the search hasn't come to may reach the disk's end, where a GPT would put its second copy.
   const bool isSearched = std::none_of(regions.begin() + static_cast<std::ptrdiff_t>(region_), regions.end(),

@@ -7,6 +7,7 @@
 #include <set>
 #include <vector>
 
+#include "app/recovery/close_look.h"
 #include "app/recovery/foreign_volume.h"
 #include "app/recovery/found_partition.h"
 #include "app/recovery/search_boundary.h"
@@ -57,22 +58,19 @@ class undelete_class {
 
  private:
   void setupRegion(std::size_t region);
+  bool isFirstOfDisk() const;
+  void addPlacesOfTables(const stddisk& disk);
   struct Candidate {
     std::uint64_t place;
     bool isCloselySeen = false;  // at a place that a quick search would have passed
   };
   /// The next place worth asking the engine about, or nothing when the time for this step is up.
   std::optional<Candidate> findCandidate(std::uint64_t untilMillis);
-  bool isCloseLookDue(const Fdisk::SimpleDisk& disk);
-  std::optional<std::uint64_t> lookClosely(Fdisk::SimpleDisk& disk);
   bool comesBack(std::uint64_t disk) const;
   void probe(Candidate candidate);
-  void add(stddisk& disk, const FoundPartition& found);
+  void add(const FoundPartition& found);
   bool isCopy(const FoundPartition& found) const;
-  void lookAtEnds(Fdisk::SimpleDisk& disk);
-  void lookIntoPartitions(std::uint64_t reach);
-  void lookInFrontOfPartitions();
-  void lookIntoHybridPartitions();
+  void lookOutside(stddisk& disk);
   void weigh(std::uint64_t disk);
   void finish();
 
@@ -81,17 +79,10 @@ class undelete_class {
   std::uint64_t done_ = 0;
   SearchBoundaries boundaries_;
   resizer::SearchState state_;
-  // A quick search would pass a partition at an unusual place, and give back what is older: the head that it left
-  // behind when it was moved, or remains inside it. So it looks at each sector behind the starts and ends of all that
-  // is known.
-  struct CloseLook {
-    std::set<std::uint64_t> from;  // where further ones begin
-    std::uint64_t next = 0, end = 0;
-    resizer::SearchState state;
-    std::vector<FoundPartition> met;  // they count once another find is the same volume
-  } closeLook_;
+  CloseLook closeLook_;
+  std::vector<FoundPartition> metInFinds_;  // at a close look; they count once another find is the same volume
   std::map<std::uint64_t, resizer::ForeignNotes> notes_;  // by disk
-  bool hasSeenEnds_ = false;                              // of the region
+  bool hasSeenOutside_ = false;                           // what lies around the region
   std::uint64_t unreadableBytes_ = 0;
   std::set<std::uint64_t> lostDisks_;
   std::atomic<std::uint8_t> stopRequested_{0};

@@ -1,0 +1,103 @@
+#include "app/recovery/outside_regions.h"
+
+#include <algorithm>
+
+#include "app/recovery/doubts/surroundings.h"
+#include "app/recovery/probe.h"
+#include "engine/model/layout.h"
+#include "engine/model/table_io.h"
+#include "resizer/recognition.h"
+
+/// How far from the start or the end of a volume its signature may lie.
+static std::uint64_t reachOfSignatures(const stddisk& disk) { return (192 << 10) / disk.sectorSize(); }
+
+static void lookBefore(stddisk& disk, std::uint64_t end, const resizer::SearchState& search) {
+  const std::uint64_t first = end - std::min(end, reachOfSignatures(disk));
+  resizer::noteForeignVolumes(disk, first, end, *search.notes, search.cancelFlag);
+}
+
+/// Answers the volumes that are longer than their partition.
+static std::vector<FoundPartition> lookIntoPartitions(stddisk& disk, const std::vector<FoundPartition>& finds,
+                                                      const resizer::SearchState& search) {
+  const std::uint64_t slack = (1 << 20) / disk.sectorSize();
+  const auto isKnown = [&](std::uint64_t start) {
+    return std::ranges::any_of(
+        finds, [&](const FoundPartition& find) { return find.disk == disk.getNumber() && find.start == start; });
+  };
+  std::vector<FoundPartition> covered = findUnderReserved(disk);
+  std::erase_if(covered, [&](const FoundPartition& hidden) { return isKnown(hidden.start); });
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (!item->isPartition() || isKnown(item->first)) continue;
+    const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item);
+    // Beside one that fits, any other signature is what formatting has left of a longer one.
+    if (volume && volume->fileSystemSize <= item->count + slack) continue;
+    resizer::noteForeignVolumes(disk, item->first, item->first + reachOfSignatures(disk), *search.notes,
+                                search.cancelFlag);
+    if (!volume) continue;
+    covered.push_back(makeOverlongFind(disk, *item, *volume));
+    lookAround(disk, covered.back(), *search.notes);
+  }
+  return covered;
+}
+
+// Old partitions began in the first track, which a GPT leaves out. The logical volumes of an LVM there would pass for
+// partitions.
+static void lookInFrontOfPartitions(stddisk& disk, const std::vector<SearchRegion>& regions,
+                                    const resizer::SearchState& search) {
+  const std::uint64_t firstFree = std::ranges::find(regions, disk.getNumber(), &SearchRegion::disk)->first;
+  const std::uint64_t end = std::min<std::uint64_t>(firstFree, (1 << 20) / disk.sectorSize());
+  const auto noteLvmAt = [&](std::uint64_t place) {
+    PartitionParameters volume;
+    initDiskExtent(volume, &disk, place, disk.lastSector() + 1 - place);
+    volume.candidates = 1u << resizer::FSType::lvm;
+    if (resizer::ProbePartition(volume).ok() && volume.type == resizer::FSType::lvm)
+      search.notes->lvmVolumes.emplace(place, volume.fileSystemSize);
+  };
+  resizer::SearchState state;
+  state.cancelFlag = search.cancelFlag;
+  std::optional<std::uint64_t> place = 0;
+  while (*place + 1 < end && (place = resizer::nextCandidate(disk, *place + 1, end - 1, state))) noteLvmAt(*place);
+  // An extended partition's table may stand where one began, too.
+  for (const SearchRegion& region : regions) {
+    if (region.disk == disk.getNumber() && region.first > end) noteLvmAt(region.first - 1);
+  }
+}
+
+static void lookIntoHybridPartitions(stddisk& disk, resizer::ForeignNotes& notes) {
+  notes.hybridPartitions.clear();  // a look that was stopped takes all for used
+  notes.hybridVolumes.clear();
+  for (const auto& [first, end] : partitionsBesideGpt(disk)) {
+    if (!isBlank(disk, first)) notes.hybridPartitions.emplace(first, end - first);
+  }
+  for (const holder* item = disk.holders.head; item; item = item->link.next) {
+    if (!item->isPartition() || !notes.hybridPartitions.contains(item->first)) continue;
+    if (const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item))
+      notes.hybridVolumes.emplace(item->first, volume->fileSystemSize);
+  }
+}
+
+std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<SearchRegion>& regions,
+                                               const std::vector<FoundPartition>& finds,
+                                               const resizer::SearchState& search) {
+  lookBefore(disk, reachOfSignatures(disk), search);
+  lookBefore(disk, disk.lastSector() + 1, search);
+  const bool hasPartitions = disk.getLayout(Surroundings::layoutAsRead).state.origin != TableOrigin::planned;
+  search.notes->examineWholeDisk(disk, hasPartitions);
+  std::vector<FoundPartition> covered = lookIntoPartitions(disk, finds, search);
+  lookInFrontOfPartitions(disk, regions, search);
+  lookIntoHybridPartitions(disk, *search.notes);
+  return covered;
+}
+
+void lookAtEnds(stddisk& disk, const SearchRegion& region, const resizer::SearchState& search) {
+  lookBefore(disk, region.first + reachOfSignatures(disk), search);
+  search.notes->examineNextBoundary(disk, region.first);
+  lookBefore(disk, region.first + region.count, search);
+}
+
+void lookAround(stddisk& disk, const FoundPartition& found, resizer::ForeignNotes& notes) {
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize(), end = found.volumeEnd();
+  resizer::noteForeignVolumes(disk, found.start - std::min(found.start, mebibyte), found.start + mebibyte / 8, notes);
+  resizer::noteForeignVolumes(disk, end, end + mebibyte, notes);
+  notes.examineNextBoundary(disk, end);
+}
