@@ -11,6 +11,7 @@
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "common/escape_markup.h"
+#include "engine/model/gpt_evidence.h"
 #include "engine/model/layout.h"
 #include "engine/planning/old_table.h"
 #include "resizer/fs_type.h"

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <tuple>
 
+#include "engine/model/gpt_copies.h"
+#include "engine/model/gpt_evidence.h"
 #include "engine/model/stddisk.h"
 #include "engine/planning/placement.h"
 

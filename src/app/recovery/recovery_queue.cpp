@@ -5,6 +5,8 @@
 
 #include "app/recovery/partition_kinds.h"
 #include "engine/lu_api.h"
+#include "engine/model/gpt_copies.h"
+#include "engine/model/gpt_evidence.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/table_io.h"

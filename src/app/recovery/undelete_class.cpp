@@ -10,6 +10,7 @@
 #include "app/recovery/probe.h"
 #include "common/steady_time.h"
 #include "engine/lu_api.h"
+#include "engine/model/gpt_evidence.h"
 #include "engine/model/layout.h"
 #include "engine/model/lost_volumes.h"
 #include "fdisk/gpt_types.h"

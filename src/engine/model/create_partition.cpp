@@ -2,6 +2,8 @@
 #include <algorithm>
 
 #include "common/error_codes.h"
+#include "engine/model/gpt_copies.h"
+#include "engine/model/gpt_evidence.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
 #include "engine/model/ids.h"

@@ -2,8 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <utility>
-#include <vector>
 
 class stddisk;
 
@@ -36,25 +34,6 @@ bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start
 std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);
 /// Whether a find that begins there may be part of something else, so that none of its bytes may change.
 bool isDoubted(const stddisk& disk, std::uint64_t start);
-
-using SectorRange = std::pair<std::uint64_t, std::uint64_t>;  // the first one and the end
-/// The partitions that a hybrid MBR names beside a GPT that was lost, or that begin where a sound one has none or a
-/// shorter one.
-std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk);
-
-/// Whether a partition of its GPT lies where the second copy usually does. That is elsewhere then.
-bool hasPartitionOverGptCopy(const stddisk& disk);
-/// Whether a partition, or anything that was met, lies at the disk's end, where a GPT has its second copy.
-bool isEndTaken(const stddisk& disk);
-/// Whether the second copy of a smaller disk's GPT stays where it is, since something that was met reaches the end of
-/// this one.
-bool keepsCopyInFront(const stddisk& disk);
-/// Of a disk without a table: whether a GPT would lie on no boot loader and in no volume.
-bool hasRoomForGpt(const stddisk& disk);
-/// Whether a GPT is planned only for a copy that was left on the disk, and the volumes say that it is older than they.
-bool isGptRefuted(const stddisk& disk, unsigned layout = 0);
-/// The layout's style, or the one that takes the place of a GPT that is refuted.
-std::uint32_t getStyleToBe(const stddisk& disk, unsigned layout = 0);
 
 /// Whether tables that the disk doesn't hold yet go over bytes that are neither zeros nor remains of a table. Reads
 /// them.

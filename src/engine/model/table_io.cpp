@@ -6,6 +6,7 @@
 #include <set>
 
 #include "engine/model/computer.h"
+#include "engine/model/gpt_copies.h"
 #include "engine/model/layout.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"

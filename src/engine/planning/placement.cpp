@@ -2,6 +2,7 @@
 
 #include "engine/file_system_types.h"
 #include "engine/model/align.h"
+#include "engine/model/gpt_evidence.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
 #include "fdisk/gpt_types.h"

@@ -8,7 +8,7 @@
 #include "app/recovery/foreign_volume.h"
 #include "app/recovery/found_partition.h"
 #include "app/recovery/search_region.h"
-#include "engine/model/lost_volumes.h"
+#include "engine/model/gpt_evidence.h"
 #include "engine/model/stddisk.h"
 #include "engine/model/table_holders.h"
 #include "resizer/foreign/foreign_notes.h"

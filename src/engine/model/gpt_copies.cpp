@@ -1,0 +1,54 @@
+#include "engine/model/gpt_copies.h"
+
+#include <algorithm>
+
+#include "engine/model/logical_partitions.h"
+#include "engine/model/stddisk.h"
+
+std::uint64_t gptSectors(const stddisk& disk) { return 1 + (16384 + disk.sectorSize() - 1) / disk.sectorSize(); }
+
+bool reachesGptCopy(const stddisk& disk, const LostVolume& volume) {
+  const std::uint64_t backup = disk.lastSector() + 1 - gptSectors(disk);
+  // One without an end was followed no farther than to the place of the backup.
+  return volume.standing == LostVolume::foreignWithoutEnd ? volume.end() >= backup : volume.end() > backup;
+}
+
+bool hasPartitionOverGptCopy(const stddisk& disk) {
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  const auto isThere = [&](const GptSlot& slot) {
+    return slot.inUse && slot.last > disk.lastSector() - gptSectors(disk);
+  };
+  return gpt && std::ranges::any_of(gpt->table->slots, isThere);
+}
+
+bool isEndTaken(const stddisk& disk) {
+  // The others were followed no farther than the free area goes.
+  const auto mayReach = [&](const LostVolume& one) {
+    return reachesGptCopy(disk, one) || (one.isForeign() && one.end() > disk.lastSector() - gptSectors(disk));
+  };
+  return std::ranges::any_of(disk.lostVolumes, mayReach) || hasPartitionOverGptCopy(disk);
+}
+
+bool keepsCopyInFront(const stddisk& disk) {
+  const std::uint64_t header = disk.getLayout(2).state.copyInFront;
+  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  return header != 0 && gpt && isEndTaken(disk) && std::ranges::none_of(gpt->table->slots, [&](const GptSlot& slot) {
+           return slot.inUse && slot.first <= header && slot.last > header - gptSectors(disk);
+         });
+}
+
+bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
+  if (volume.standing == LostVolume::overwritten && !volume.isChosen) return false;
+  return volume.first <= gptSectors(disk) || reachesGptCopy(disk, volume);
+}
+
+bool hasRoomForGpt(const stddisk& disk) {
+  const auto isInTheWay = [&](const LostVolume& volume) {
+    // On a disk that had a GPT, the last volume ended in front of its backup.
+    const bool endsInTime =
+        disk.former.wasGpt && volume.standing == LostVolume::foreignWithoutEnd && volume.first > gptSectors(disk);
+    return liesWhereGptDoes(disk, volume) && !endsInTime;
+  };
+  const bool isTooLargeForMbr = disk.lastSector() > mbrLimit;
+  return disk.getLayout(0).state.mayBeGpt && (isTooLargeForMbr || std::ranges::none_of(disk.lostVolumes, isInTheWay));
+}
