@@ -374,6 +374,25 @@ TEST(LdmDriver, ADiskBecomesDynamicBesideOneThatHasLostItsDatabase) {
   EXPECT_EQ(convert(core), 0u);
 }
 
+TEST(LdmDriver, ADiskJoinsNoGroupWhoseOnlyDiskDoesNotBelongToIt) {
+  DiskImage lost(sectors), disk(sectors);
+  for (DiskImage* each : {&lost, &disk}) each->sfdisk("label: dos\n2048,8000");
+  CoreBench before({&lost});
+  ASSERT_EQ(convert(before), 0u);
+  const std::string guid = Ldm::detectDiskStyle(1, lost).diskGuid;
+  for (const DiskImage::Write& write : std::vector(lost.writes())) {
+    std::vector<std::byte> sector = write.after;
+    const auto found = std::ranges::search(sector, std::as_bytes(std::span(guid)));
+    if (std::memcmp(sector.data(), "VBLK", 4) != 0 || found.empty()) continue;
+    found.front() ^= std::byte{1};
+    lost.setSector(write.sector, sector);
+  }
+  CoreBench core({&lost, &disk});
+  EXPECT_EQ(convert(core, 2), 0u);
+  const std::string groups = outputOf("ldmtool scan " + lost.path() + ' ' + disk.path());
+  EXPECT_EQ(std::ranges::count(groups, '"'), 4) << groups;
+}
+
 TEST(LdmDriver, ADiskWithADamagedDatabaseCanBeCleared) {
   DiskImage disk(sectors);
   disk.sfdisk("label: dos\n2048,8000");

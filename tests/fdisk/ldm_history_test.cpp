@@ -2718,7 +2718,10 @@ TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
   disks.image(2).setSector(half.start, newer);
   changeHost(disks.image(1), *group.findDiskById(2));  // both have their headers in the same places
 
-  CoreBench core({&disks.image(1), &disks.image(2)});
+  DiskImage basic(200000);
+  basic.sfdisk("2048,8000");
+  CoreBench core({&disks.image(1), &disks.image(2), &basic});
+  Fdisk::Operation::makeDiskDynamic(core.computer, 3);  // makes no half newer
   const auto findVolumes = [&](const Volume& volume) {
     return portionsOf(core, group.records.fieldsOf<VolumeFields>(volume.rid)->GUID);
   };

@@ -68,7 +68,7 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
       return;
     }
 
-    Group* group = computer_.firstReadableGroup();
+    Group* group = computer_.groupForNewDisks();
     Group changed = group ? *group : Ldm::LdmComputer::makeDefaultGroup();
     if (!group) changed.groupNumber = static_cast<std::uint32_t>(computer_.groups.size() + 1);
     std::vector<ConvertedDisk> converted;

@@ -451,9 +451,17 @@ LdmDiskGroup* LdmComputer::firstRootGroup() {
   return findGroup(groups, [](const LdmDiskGroup& group) { return group.isRootDg; });
 }
 
-LdmDiskGroup* LdmComputer::firstReadableGroup() {
-  return findGroup(groups,
-                   [](const LdmDiskGroup& group) { return group.isWhollyUnderstood && !group.hasLostDatabase(); });
+LdmDiskGroup* LdmComputer::groupForNewDisks() {
+  // Its next store would make what the older of two has of their volumes the newer state.
+  const auto isOutdated = [&](const LdmDiskGroup& group) {
+    return std::ranges::any_of(groups, [&](const LdmDiskGroup& other) {
+      return other.dgGuid == group.dgGuid && other.dbTimestamp > group.dbTimestamp;
+    });
+  };
+  return findGroup(groups, [&](const LdmDiskGroup& group) {
+    const bool hasMembers = std::ranges::count(group.disks, LdmDiskType::Dynamic, &LdmDisk::diskType) != 0;
+    return group.isWhollyUnderstood && hasMembers && !isOutdated(group);
+  });
 }
 
 void LdmComputer::markRootGroups(std::uint32_t platformFlags, const PrimaryGroup& primary) {

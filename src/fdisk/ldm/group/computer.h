@@ -15,8 +15,8 @@ struct LdmComputer {
   LdmDiskGroup* findGroupByGuid(const RecordGuid& guid);
   LdmDiskGroup* findGroupOfDisk(std::uint32_t diskId);
   LdmDiskGroup* firstRootGroup();
-  /// One whose database was read whole. Others can't be changed.
-  LdmDiskGroup* firstReadableGroup();
+  /// The first whose database was read whole and still has a disk. Null without one: others can't be changed.
+  LdmDiskGroup* groupForNewDisks();
 
   /// Of the flags: no group is the system's own more than another. So it is under every system but some Windows.
   static constexpr std::uint32_t everyGroupIsRoot = 0x40;
