@@ -391,6 +391,11 @@ TEST(LdmDriver, ADiskJoinsNoGroupWhoseOnlyDiskDoesNotBelongToIt) {
   EXPECT_EQ(convert(core, 2), 0u);
   const std::string groups = outputOf("ldmtool scan " + lost.path() + ' ' + disk.path());
   EXPECT_EQ(std::ranges::count(groups, '"'), 4) << groups;
+  std::set<std::string> names;
+  for (const auto& [id, portion] : core.head()) {
+    if (const auto* volume = portion.locationAs<LdmLocation>()) names.insert(volume->name);
+  }
+  EXPECT_EQ(names.size(), 2u) << "Linux names the volumes after their groups";
 }
 
 TEST(LdmDriver, ADiskWithADamagedDatabaseCanBeCleared) {

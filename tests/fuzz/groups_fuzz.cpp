@@ -58,7 +58,7 @@ const std::vector<CutDisk>& emptyGroup() {
   static const std::vector<CutDisk> made = [] {
     std::vector<CutDisk> disks(diskCount, makeDisk());
     Fdisk::DM::SectorDisks byId;
-    LdmDiskGroup group = LdmComputer::makeDefaultGroup();
+    LdmDiskGroup group = LdmComputer().makeDefaultGroup();
     for (std::uint32_t id = 1; id <= diskCount; ++id) {
       byId[id] = &disks[id - 1];
       addNewDisk(group, {.id = id, .privStart = sectors - 2048, .publicRegion = {63, sectors - 2048 - 63}});

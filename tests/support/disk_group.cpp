@@ -45,7 +45,7 @@ std::uint32_t DynamicDisks::addCopy(const std::string& file, std::uint64_t secto
 }
 
 LdmDiskGroup DynamicDisks::makeGroup() {
-  LdmDiskGroup group = LdmComputer::makeDefaultGroup();
+  LdmDiskGroup group = LdmComputer().makeDefaultGroup();
   for (const NewDiskPlace& place : places_) addNewDisk(group, place);
   if (const Common::Error error = storeDatabase(group, disks_); error.failed()) {
     throw std::runtime_error("can't make a disk group: " + std::to_string(error.code()));

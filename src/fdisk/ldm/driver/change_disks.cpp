@@ -69,8 +69,7 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
     }
 
     Group* group = computer_.groupForNewDisks();
-    Group changed = group ? *group : Ldm::LdmComputer::makeDefaultGroup();
-    if (!group) changed.groupNumber = static_cast<std::uint32_t>(computer_.groups.size() + 1);
+    Group changed = group ? *group : computer_.makeDefaultGroup();
     std::vector<ConvertedDisk> converted;
     for (const auto& [diskId, tables] : wanted) {
       const std::uint64_t rid = Ldm::ConvertDiskToDynamic(changed, *disks.at(diskId), *tables);

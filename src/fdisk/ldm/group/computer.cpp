@@ -493,9 +493,12 @@ LdmDiskGroup LdmComputer::makeNewDiskGroup(const std::string& name, const std::s
   return group;
 }
 
-LdmDiskGroup LdmComputer::makeDefaultGroup() {
-  LdmDiskGroup group = makeNewDiskGroup("CorvaneDg0", "");
-  group.groupNumber = 1;
+LdmDiskGroup LdmComputer::makeDefaultGroup() const {
+  const auto nameOf = [](std::size_t number) { return "CorvaneDg" + std::to_string(number); };
+  std::size_t number = 0;
+  while (std::ranges::count(groups, nameOf(number), &LdmDiskGroup::dgName) != 0) ++number;
+  LdmDiskGroup group = makeNewDiskGroup(nameOf(number), "");
+  group.groupNumber = static_cast<std::uint32_t>(groups.size() + 1);
   group.isRootDg = true;
   return group;
 }

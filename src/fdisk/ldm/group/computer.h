@@ -33,7 +33,8 @@ struct LdmComputer {
 
   /// A new group without disks. It isn't among the groups yet.
   static LdmDiskGroup makeNewDiskGroup(const std::string& name, const std::string& hostGuid);
-  static LdmDiskGroup makeDefaultGroup();
+  /// With a name that no other has: Linux names the volumes after their group.
+  LdmDiskGroup makeDefaultGroup() const;
 };
 
 /// Reads every disk. One that can't be read or isn't understood shows it by its type; the groups hold no more than the
