@@ -777,6 +777,13 @@ const Case cases[] = {
      "dos",
      Sectors{},
      false},
+    {"AFullFat32UnderAReservedPartitionInFrontOfALuks",
+     {emptyTable, at(1, 199, fat32),
+      shell("truncate -s 100M $disk.f; mcopy -i $disk@@1M $disk.f ::file; rm $disk.f"), at(17, 183, luks)},
+     "1+199 LUKS:17+183",
+     "dos",
+     Sectors{},
+     false},
     {"AnExt4WithABtrfsOverASpareSuperblock",
      {emptyTable, at(1, 199, ext4 + " -g 4096"), at(140, 60, btrfs),
       shell("yes | dd of=$disk bs=1M seek=145 count=1 iflag=fullblock conv=notrunc")},
@@ -1387,11 +1394,15 @@ const Case cases[] = {
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
 
 TEST(OlderAndNewer, WhatBeganInAnEncryptedPartitionMayBeOlderThanTheNext) {
-  DiskImage disk(400 * MiB);
-  build(disk, {emptyTable, at(160, 239, ntfs + " -p 2048 -H 255 -S 63"), at(1, 299, luks), at(300, 99, btrfs)});
-  SearchedDisk search(disk.path(), undelete_class::quick);
-  EXPECT_EQ(describe(search), "160+239 LUKS:1+159 Btrfs:300+99");
-  EXPECT_FALSE(queueChosenPartitions(search.finds));
+  for (const std::uint64_t start : {117, 160}) {
+    DiskImage disk(400 * MiB);
+    build(disk,
+          {emptyTable, at(start, 399 - start, ntfs + " -p 2048 -H 255 -S 63"), at(1, 299, luks), at(300, 99, btrfs)});
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    EXPECT_EQ(describe(search), std::to_string(start) + "+" + std::to_string(399 - start) + " LUKS:1+" +
+                                    std::to_string(start - 1) + " Btrfs:300+99");
+    EXPECT_FALSE(queueChosenPartitions(search.finds));
+  }
 }
 
 /// Each further find has all others weighed anew.

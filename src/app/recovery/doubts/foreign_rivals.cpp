@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "app/recovery/doubts/foreign_volumes.h"
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
+#include "resizer/fs_type.h"
 
 std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note) {
   const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, note.start);
@@ -42,11 +44,14 @@ static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find
       std::ranges::any_of(around.finds, [&](const auto* f) { return f->isCertain() && endsInFront(f->volumeEnd()); }) ||
       std::ranges::any_of(around.foreignVolumes,
                           [&](const auto& v) { return v.tellsLength && endsInFront(v.start + v.length); });
-  return hasNeighbour && !find.isPartlyOverwritten && note.start - find.start > largestReserved;
+  return hasNeighbour && !find.isPartlyOverwritten && !endlessVolumeBefore(around, find.start, region) &&
+         note.start - find.start > largestReserved;
 }
 
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   if (isInLastTable(around, find)) return;
+  // That a file once lay there, as some only tell, proves nothing. What lies in an LVM is mostly a part of it.
+  const bool holdsFiles = resizer::IsDetailedType(find.details->fileSystem);
   for (const ForeignNote& note : around.notes.volumes) {
     // One that tells no length may be as long as that.
     const std::uint64_t end = note.length != 0 ? note.start + note.length : find.volumeEnd();
@@ -56,7 +61,7 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
     if (note.isWrittenOver || note.start <= find.start || note.start >= end || end > find.volumeEnd() ||
         isInUseSince(find, note.lastUse) || (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
         !isUsualStart(note.start, around.disk.sectorSize()) || around.notes.guestPartitions.contains(note.start) ||
-        std::ranges::none_of(around.foreignVolumes, isIt) || isFileIn(around, find, note).value_or(true)) {
+        std::ranges::none_of(around.foreignVolumes, isIt) || isFileIn(around, find, note).value_or(!holdsFiles)) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);
