@@ -48,8 +48,22 @@ static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find
          note.start - find.start > largestReserved;
 }
 
+/// Hardly anybody encrypts so short a partition: the find may be what an older table had where that volume lies.
+static void addVolumeThatItCutsOff(const Surroundings& around, FoundPartition& find) {
+  const std::uint64_t size = around.disk.sectorSize();
+  const std::uint64_t shortest = bytesPassedInSilence((around.disk.lastSector() + 1) * size) / size;
+  const auto found = std::ranges::find_if(around.foreignVolumes, [&](const ForeignVolume& v) {
+    return !v.tellsLength && v.length < shortest && find.follows(v.start + v.length) &&
+           around.oldLengthAt(v.start) == 0;
+  });
+  if (found == around.foreignVolumes.end()) return;
+  find.rivals.emplace_back(found->start, find.volumeEnd());
+  find.liesIn = found->kind;
+}
+
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   if (isInLastTable(around, find)) return;
+  addVolumeThatItCutsOff(around, find);
   // That a file once lay there, as some only tell, proves nothing. What lies in an LVM is mostly a part of it.
   const bool holdsFiles = resizer::IsDetailedType(find.details->fileSystem);
   for (const ForeignNote& note : around.notes.volumes) {
