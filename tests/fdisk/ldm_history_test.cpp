@@ -2688,7 +2688,7 @@ std::vector<const Fdisk::PSPortion*> portionsOf(const CoreBench& core, const Rec
   return found;
 }
 
-TEST_F(GroupWithAPast, ShowsTheHalfThatWasChangedLastAlsoWhenTheOtherComputerStoredLater) {
+TEST_F(GroupWithAPast, ShowsBothHalvesWhereEitherComputerMayHaveWrittenLast) {
   makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
   disks.take(1);
@@ -2700,10 +2700,7 @@ TEST_F(GroupWithAPast, ShowsTheHalfThatWasChangedLastAlsoWhenTheOtherComputerSto
   changeHost(disks.image(1), *group.findDiskById(2));
 
   CoreBench core({&disks.image(1), &disks.image(2)});
-  const std::vector<const Fdisk::PSPortion*> shown =
-      portionsOf(core, group.records.fieldsOf<VolumeFields>(mirror.rid)->GUID);
-  ASSERT_EQ(shown.size(), 1u);
-  EXPECT_EQ(shown[0]->locationAs<Fdisk::LdmLocation>()->subDisks.begin()->second.diskId, 2u);
+  EXPECT_EQ(portionsOf(core, group.records.fieldsOf<VolumeFields>(mirror.rid)->GUID).size(), 2u);
 }
 
 TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
@@ -2737,10 +2734,35 @@ TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
   const std::vector<const Fdisk::PSPortion*> both = findVolumes(simple);
   const auto there = std::ranges::find_if(both, healthy);
   ASSERT_NE(there, both.end());
-  Fdisk::Parameters parameters = core.request();
-  parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, (*there)->id()).id());
-  EXPECT_TRUE(core.stage.Delete(parameters).ok());
+  const auto requestFor = [&](const Fdisk::PSPortion& portion) {
+    Fdisk::Parameters parameters = core.request();
+    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, portion.id()).id());
+    return parameters;
+  };
+  EXPECT_TRUE(core.stage.Delete(requestFor(**there)).ok());
   EXPECT_TRUE(std::ranges::none_of(findVolumes(simple), healthy));
+
+  // From now on either half may have been written last. The user reads both, and chooses.
+  std::map<bool, Fdisk::Parameters> halves;
+  for (const Fdisk::PSPortion* shown : findVolumes(mirror)) {
+    ASSERT_TRUE(shown->view().readExactly(0, first.data(), 1).ok());
+    halves[first == newer] = requestFor(*shown);
+  }
+  ASSERT_EQ(halves.size(), 2u);
+  for (auto [isNewer, parameters] : halves) {
+    parameters.set(Fdisk::Keys::reactivateVolume, true);
+    parameters.set(Fdisk::Keys::realOperation, true);
+    EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::throwIfFailed(core.stage.Change(parameters)); }),
+              Fdisk::ErrorCode::ldmDiskMissing);
+  }
+  const auto portionOf = [&](bool isNewer) {
+    return Fdisk::findVolume(core.computer, halves[isNewer].get(Fdisk::Keys::volumeId)).portionId();
+  };
+  EXPECT_NE(portionOf(false), portionOf(true)) << "the disks were read anew";
+  EXPECT_TRUE(core.stage.Delete(halves[false]).ok());
+  ASSERT_EQ(findVolumes(mirror).size(), 1u);
+  EXPECT_TRUE(findVolumes(mirror)[0]->view().readExactly(0, first.data(), 1).ok());
+  EXPECT_EQ(first, newer);
 }
 
 /// The first two disks have a mirror, and were used without the third. They have a volume that it doesn't know.

@@ -112,13 +112,14 @@ class LdmLocation final : public PSPortion::Location {
   void accept(LocationVisitor& visitor) override;
   std::unique_ptr<Location> clone() const override { return std::make_unique<LdmLocation>(*this); }
   SimpleDisk* disk() const override { return volumeDisk_.get(); }
-  PSPortion::Place place() const override { return {0, 0, volumeGuid}; }
+  PSPortion::Place place() const override { return {0, 0, volumeGuid, computerGuid}; }
   bool firstVolumeFlag() const override { return flags_[0]; }
   bool secondVolumeFlag() const override { return flags_[1]; }
 
   SubDisks subDisks;
   DatabaseGuid volumeGuid{};
   DatabaseGuid groupGuid{};
+  std::string computerGuid;  // of the computer that the group was last used in
   std::uint64_t size = 0;
   LdmVolType volumeType{};
   std::uint32_t state = 0;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <string>
 
 #include "fdisk/object_bases.h"
 
@@ -20,6 +21,7 @@ class PSPortion : public IdObject {
     std::uint32_t diskId = 0;
     std::uint64_t start = 0;
     std::array<std::uint8_t, 16> guid{};
+    std::string computer;  // whose disk group it is in: another one may have the same volume
 
     bool operator==(const Place&) const = default;
   };

@@ -1,4 +1,6 @@
 // What the driver of dynamic disks does to volumes. Each change edits a copy of the group, and only a good one is kept.
+#include <algorithm>
+
 #include "fdisk/core/driver_factory.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/driver/ldm_driver.h"
@@ -8,10 +10,12 @@
 #include "fdisk/ldm/errors.h"
 #include "fdisk/ldm/group/allocation.h"
 #include "fdisk/ldm/group/create_check.h"
+#include "texts/ldm_errors.h"
 
 namespace Fdisk {
 
 using Ldm::LdmDisk;
+using Ldm::LdmVolume;
 using Ldm::SpaceRequests;
 
 // What a request names.
@@ -171,6 +175,22 @@ Common::Error PSLdmDriver::DeletePortion(const Parameters& parameters) {
   });
 }
 
+void PSLdmDriver::reactivateVolume(Group& group, std::uint64_t volumeRid) const {
+  const LdmVolume volume = *group.findLdmVolumeByRid(volumeRid);
+  const auto showsItToo = [&](const Group& other) {
+    const Ldm::Vblk* half = other.dgGuid == group.dgGuid ? other.findVolumeByGuid(volume.guid) : nullptr;
+    return half && other.groupNumber != group.groupNumber && other.hasSource(*half) &&
+           !isOutdated(other, other.volumeOf(*half));
+  };
+  const Common::Error error = Ldm::ReactivateVolume(group, volumeRid);
+  // The disk with the other half is there, but was used in another computer.
+  if (error.code() == ErrorCode::ldmDiskMissing && hasMirrors(volume.volType) &&
+      std::ranges::any_of(computer_.groups, showsItToo)) {
+    throwIfFailed(Common::ErrorRecord::createWide(error.code(), catalogueTexts[Text::ldmNewestHalfUnknown]));
+  }
+  throwIfFailed(error);
+}
+
 void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Parameters& parameters) const {
   const auto isAsked = [&](const Keys::KeyOf<bool>& key) { return parameters.getOr(key, false); };
   const auto space = [&] {
@@ -183,7 +203,7 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
   if (isAsked(Keys::addMirror) && (isAsked(Keys::removeMirror) || isAsked(Keys::replaceColumn))) {
     throw Ldm::Error(ErrorCode::ldmBadParameter);
   }
-  if (isAsked(Keys::reactivateVolume)) return throwIfFailed(Ldm::ReactivateVolume(group, volumeRid));
+  if (isAsked(Keys::reactivateVolume)) return reactivateVolume(group, volumeRid);
   const std::uint64_t shownSize = group.findLdmVolumeByRid(volumeRid)->size;
   bringDisksOf(group, volumeRid);
   const Ldm::Vblk& volume = *group.records.findRecordByRid(volumeRid);

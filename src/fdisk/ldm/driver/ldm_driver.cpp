@@ -168,18 +168,18 @@ bool PSLdmDriver::isClaimed(const PSPortion& portion) const {
 }
 
 /// Whether another group has a newer state of the volume: the disk was away while its group moved to another computer.
-/// Later changes of the old group say nothing of this volume.
+/// Later changes of the old group say nothing of this volume. Where the disks don't tell which state is the newer one,
+/// for both groups may have written theirs, the user sees each, and deletes the one that he doesn't want.
 bool PSLdmDriver::isOutdated(const Group& group, const LdmVolume& volume) const {
   const auto ageOf = [](const Group& owner, const Ldm::Vblk& record) {
     return std::pair(record.as<Ldm::VolumeFields>()->LogComId, owner.dbTimestamp);
   };
-  const auto own = ageOf(group, *group.records.findRecordByRid(volume.rid));
-  return std::ranges::any_of(computer_.groups, [&](const Group& other) {
+  const Ldm::Vblk& record = *group.records.findRecordByRid(volume.rid);
+  const bool isOlder = std::ranges::any_of(computer_.groups, [&](const Group& other) {
     const Ldm::Vblk* newer = other.dgGuid == group.dgGuid ? other.findVolumeByGuid(volume.guid) : nullptr;
-    if (!newer || ageOf(other, *newer) <= own) return false;
-    const LdmVolumeState state = other.GetVolumeState(*newer);
-    return state == LdmVolumeState::Healthy || state == LdmVolumeState::FailedRedundancy;
+    return newer && ageOf(other, *newer) > ageOf(group, record) && other.hasSource(*newer);
   });
+  return isOlder && !(group.hasSource(record) && computer_.mayHaveNewest(group, volume.guid));
 }
 
 PSPortion PSLdmDriver::portionOf(const Group& group, const LdmVolume& volume) const {
@@ -196,6 +196,7 @@ PSPortion PSLdmDriver::portionOf(const Group& group, const LdmVolume& volume) co
                                                 volume.flags & secondFlag);
   location->volumeGuid = volume.guid;
   location->groupGuid = group.groupGuidBinary();
+  location->computerGuid = group.hostGuid;
   location->size = volume.size;
   location->volumeType = volume.volType;
   location->state = static_cast<std::uint32_t>(volume.state);

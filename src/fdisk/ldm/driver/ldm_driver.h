@@ -81,6 +81,7 @@ class PSLdmDriver final : public DiskGroupDriver {
   const LdmLocation& volumeAt(std::uint32_t portionId) const;
   Group& groupOf(std::uint32_t portionId);
   Ldm::SpaceRequests spaceRequestsOf(const Parameters& parameters, const Group* expected) const;
+  void reactivateVolume(Group& group, std::uint64_t volumeRid) const;
   void changeVolume(Group& group, std::uint64_t volumeRid, const Parameters& parameters) const;
   void takeOver(Group& group, Group changed, bool isReal);
   bool createsByService(const Group& group, Ldm::VolumeRequest& request, const Parameters& parameters);

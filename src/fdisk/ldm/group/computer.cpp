@@ -356,6 +356,19 @@ LdmDiskGroup* sortIn(LdmComputer& computer, LdmDisk disk) {
   return group;
 }
 
+void reunite(LdmComputer& computer, const DM::SectorDisks& disks) {
+  for (const LdmDiskGroup& group : computer.groups) {
+    const bool isPart = std::ranges::count(computer.groups, group.dgGuid, &LdmDiskGroup::dgGuid) > 1;
+    if (!isPart || std::ranges::count(computer.reunited, group.dgGuid, &LdmDiskGroup::dgGuid) != 0) continue;
+    LdmDiskGroup whole = makeDiskGroupFromDisk(group.disks.front());
+    for (const LdmDiskGroup& part : computer.groups) {
+      if (part.dgGuid == group.dgGuid) whole.disks.insert(whole.disks.end(), part.disks.begin(), part.disks.end());
+    }
+    scanDiskGroup(whole, disks);
+    computer.reunited.push_back(std::move(whole));
+  }
+}
+
 }  // namespace
 
 void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
@@ -400,6 +413,7 @@ LdmComputer startLdm(const DM::SectorDisks& disks, std::uint32_t platformFlags,
     if (disk.diskType == LdmDiskType::Corrupted) ldmTrace("LDM disk PRIVHEAD sec 6 corrupted");
   }
   for (LdmDiskGroup& group : computer.groups) scanDiskGroup(group, disks);
+  reunite(computer, disks);
   computer.markRootGroups(platformFlags, primary);
   traceVolumes(computer.groups);
   ldmTrace("LDM initialization complete");
@@ -445,6 +459,19 @@ LdmDiskGroup* LdmComputer::findGroupByGuid(const RecordGuid& guid) {
 
 LdmDiskGroup* LdmComputer::findGroupOfDisk(std::uint32_t diskId) {
   return findGroup(groups, [&](const LdmDiskGroup& group) { return group.findDiskById(diskId); });
+}
+
+bool LdmComputer::mayHaveNewest(const LdmDiskGroup& part, const RecordGuid& volume) const {
+  const auto whole = std::ranges::find(reunited, part.dgGuid, &LdmDiskGroup::dgGuid);
+  const Vblk* known = whole == reunited.end() ? nullptr : whole->findVolumeByGuid(volume);
+  if (!known || !whole->hasSource(*known)) return true;  // they call each other's data old
+  const auto isOnPart = [&](std::uint64_t piece) {
+    return part.findDiskById(whole->findDiskByRid(whole->records.fieldsOf<SubdiskFields>(piece)->DiskRID)->id);
+  };
+  const auto bringsIt = [&](const LdmDisk& disk) {
+    return part.findDiskById(disk.id) && disk.past.ownVolumes.findVolumeByGuid(volume);
+  };
+  return std::ranges::any_of(whole->currentPieces(*known), isOnPart) || std::ranges::any_of(whole->disks, bringsIt);
 }
 
 LdmDiskGroup* LdmComputer::firstRootGroup() {

@@ -8,12 +8,18 @@ namespace Fdisk::Ldm {
 struct LdmComputer {
   std::vector<LdmDiskGroup> groups;
   std::vector<LdmDisk> others;  // disks that belong to none
+  /// Where disks of a group were used in several computers, each of these has a group of its own. These are all disks
+  /// of such a group together, as they were read.
+  std::vector<LdmDiskGroup> reunited;
 
   /// Also finds those of no group.
   const LdmDisk* findDiskById(std::uint32_t id) const;
   LdmDiskGroup* findGroupForDisk(const LdmDisk& disk);
   LdmDiskGroup* findGroupByGuid(const RecordGuid& guid);
   LdmDiskGroup* findGroupOfDisk(std::uint32_t diskId);
+  /// Whether this part of a group has what was written last of a volume, or may have it, by all that the disks of the
+  /// other parts tell.
+  bool mayHaveNewest(const LdmDiskGroup& part, const RecordGuid& volume) const;
   LdmDiskGroup* firstRootGroup();
   /// The first whose database was read whole and still has a disk. Null without one: others can't be changed.
   LdmDiskGroup* groupForNewDisks();
