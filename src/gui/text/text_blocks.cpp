@@ -13,20 +13,31 @@ FXQTextBlocks::Table FXQTextBlocks::readTable(int index, const std::vector<FXQTe
   table.spacingY = words_.pixels(own.spacing, false);
   table.paddingX = words_.pixels(own.padding, true);
   table.paddingY = words_.pixels(own.padding, false);
+  readRows(index, table);
+  readCells(table);
+  measureColumns(table, widths);
+  return table;
+}
+
+void FXQTextBlocks::readRows(int index, Table& table) const {
+  const Frame& own = frame(index);
   const auto hasBlocks = [this](int child) { return !frame(child).children.empty(); };
   if (own.kind == Frame::row || (own.kind == Frame::div && std::ranges::none_of(own.children, hasBlocks))) {
     table.rows = {{index, true}};
-  } else {
-    for (const int child : own.children) {
-      if (frame(child).hidden) continue;
-      if (frame(child).kind == Frame::layer) {
-        table.layers.push_back({child, static_cast<int>(table.rows.size())});
-      } else {
-        table.rows.push_back({child, frame(child).kind == Frame::row || (own.kind == Frame::div && hasBlocks(child))});
-      }
+    return;
+  }
+  for (const int child : own.children) {
+    if (frame(child).hidden) continue;
+    if (frame(child).kind == Frame::layer) {
+      table.layers.push_back({child, static_cast<int>(table.rows.size())});
+    } else {
+      table.rows.push_back({child, frame(child).kind == Frame::row || (own.kind == Frame::div && hasBlocks(child))});
     }
   }
+}
 
+/// Gives the cells their columns, past those that reach down from the rows above.
+void FXQTextBlocks::readCells(Table& table) const {
   std::vector<int> takenUntil;  // by column: the row below the cells that reach down into it
   const int rowCount = static_cast<int>(table.rows.size());
   std::vector<int> ends(table.rows.size());  // by row: the column behind its last cell
@@ -68,8 +79,10 @@ FXQTextBlocks::Table FXQTextBlocks::readTable(int index, const std::vector<FXQTe
       cell.colspan = static_cast<int>(takenUntil.size());
     }
   }
-
   table.columns.resize(takenUntil.size());
+}
+
+void FXQTextBlocks::measureColumns(Table& table, const std::vector<FXQTextWidths>& widths) const {
   for (const bool spanning : {false, true}) {
     for (const Cell& cell : table.cells) {
       if ((cell.colspan > 1) != spanning) continue;
@@ -103,5 +116,4 @@ FXQTextBlocks::Table FXQTextBlocks::readTable(int index, const std::vector<FXQTe
     }
   }
   for (Column& column : table.columns) column.preferred = std::max(column.preferred, column.minimum);
-  return table;
 }

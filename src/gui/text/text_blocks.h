@@ -95,4 +95,9 @@ class FXQTextBlocks {
 
   const FXQTextDocument& document_;
   const FXQTextWords& words_;
+
+ private:
+  void readRows(int index, Table& table) const;
+  void readCells(Table& table) const;
+  void measureColumns(Table& table, const std::vector<FXQTextWidths>& widths) const;
 };

@@ -315,81 +315,93 @@ class Placer : FXQTextBlocks {
     handOut(whole - rest - taken, others, [&](std::size_t row, int share) { heights[row] += share; });
   }
 
-  int placeTable(int index, int x, int y, int width, const Room& room) {
-    const Frame& own = frame(index);
-    const Table table = readTable(index, widths_);
-    const int wanted =
-        std::min(std::abs(words_.pixels(own.width, true, width)), std::max(width, widths_[index].minimum));
-    const std::vector<int> columns =
-        columnWidths(table, wanted > 0 ? wanted : width, wanted > 0, hasEqualColumns(index, table));
-    std::vector<int> left(columns.size() + 1);
-    for (std::size_t i = 0; i < columns.size(); ++i) {
-      left[i + 1] = left[i] + columns[i] + 2 * table.paddingX + table.spacingX;
-    }
-    const int tableWidth = std::max(columns.empty() ? 0 : left.back() - table.spacingX, wanted);
-    const auto endOf = [&](const Cell& cell) { return left[cell.column + cell.colspan] - table.spacingX; };
-    const auto fixedHeight = [this](int frameIndex) {
-      const FXQTextLength& height = frame(frameIndex).height;
-      return height.unit == FXQTextLength::percent ? 0 : std::abs(words_.pixels(height, false));
-    };
-
-    // Every cell is placed at the top first, and moved down when the heights of the rows are known.
-    struct Placed {
+  /// A table whose cells are finding their places.
+  struct OpenTable {
+    struct PlacedCell {
       int firstLine, endLine, height;
     };
-    std::vector<Placed> placed(table.cells.size());
-    const auto placeCell = [&](std::size_t i, const Room& inside) {
-      const Cell& cell = table.cells[i];
-      // In a table with a share of the width the last cell of a short row goes on to the edge.
-      const bool stretches = cell.last && cell.column > 0 && own.width.unit == FXQTextLength::percent;
-      const int cellWidth = (stretches ? tableWidth : endOf(cell)) - left[cell.column] - 2 * table.paddingX;
-      const int cellX = x + left[cell.column] + table.paddingX, firstLine = lineCount();
-      int below = 0;
-      if (frame(cell.frame).kind == Frame::column) {
-        below = placeBlock(cell.frame, cellX, 0, cellWidth, inside);
-        out_.width = std::max(out_.width, cellX + cellWidth);
-      } else {
-        below = placeFrame(cell.frame, cellX, 0, cellWidth, {});
-      }
-      placed[i] = {firstLine, lineCount(), below};
-    };
-    const bool hasHeight = own.height.value != 0 && (own.height.unit != FXQTextLength::percent || room.height > 0);
-    const auto placeCells = [&](bool isKnown, const std::vector<int>& heights) {
-      for (std::size_t i = 0; i < table.cells.size(); ++i) {
-        const Cell& cell = table.cells[i];
-        Room inside;
-        if (isKnown) {
-          int height = (cell.rowspan - 1) * table.spacingY - 2 * table.paddingY;
-          for (int row = cell.row; row < cell.row + cell.rowspan; ++row) height += heights[row];
-          inside = roomIn(cell.frame, height, placed[i].height);
-        } else if (hasHeight || fixedHeight(table.rows[cell.row].frame) + fixedHeight(cell.frame) > 0) {
-          inside = anyRoom;
-        }
-        placeCell(i, inside);
-      }
-    };
 
-    std::vector<int> heights(table.rows.size());
-    const bool knowsLater = fillsRoom_[index] && !trying_ && std::ranges::any_of(table.cells, [this](const Cell& cell) {
-                              return fillsRoom_[cell.frame];
-                            });
-    if (knowsLater) {
-      tryOut([&] {
-        placeCells(false, heights);
-        return 0;
-      });
-    } else {
-      placeCells(false, heights);
+    int endOf(const Cell& cell) const { return left[cell.column + cell.colspan] - table.spacingX; }
+
+    const int index;
+    const Table table;
+    const int x;
+    std::vector<int> left = {};  // of each column and of what would follow the last, from x on
+    int width = 0;
+    std::vector<PlacedCell> placed = {};  // by cell
+    std::vector<int> heights = {};        // by row
+  };
+
+  /// 0 for none, and for a share.
+  int fixedHeight(int index) const {
+    const FXQTextLength& height = frame(index).height;
+    return height.unit == FXQTextLength::percent ? 0 : std::abs(words_.pixels(height, false));
+  }
+
+  void placeColumns(OpenTable& open, int width) const {
+    const Table& table = open.table;
+    const int wanted = std::min(std::abs(words_.pixels(frame(open.index).width, true, width)),
+                                std::max(width, widths_[open.index].minimum));
+    const std::vector<int> columns =
+        columnWidths(table, wanted > 0 ? wanted : width, wanted > 0, hasEqualColumns(open.index, table));
+    open.left.resize(columns.size() + 1);
+    for (std::size_t i = 0; i < columns.size(); ++i) {
+      open.left[i + 1] = open.left[i] + columns[i] + 2 * table.paddingX + table.spacingX;
     }
-    for (std::size_t row = 0; row < heights.size(); ++row) heights[row] = fixedHeight(table.rows[row].frame);
-    const auto heightOfCell = [&](std::size_t i) { return placed[i].height + 2 * table.paddingY; };
-    for (std::size_t i = 0; i < placed.size(); ++i) {
+    open.width = std::max(columns.empty() ? 0 : open.left.back() - table.spacingX, wanted);
+  }
+
+  void placeCell(OpenTable& open, std::size_t number, const Room& inside) {
+    const Cell& cell = open.table.cells[number];
+    // In a table with a share of the width the last cell of a short row goes on to the edge.
+    const bool stretches = cell.last && cell.column > 0 && frame(open.index).width.unit == FXQTextLength::percent;
+    const int end = stretches ? open.width : open.endOf(cell);
+    const int width = end - open.left[cell.column] - 2 * open.table.paddingX;
+    const int x = open.x + open.left[cell.column] + open.table.paddingX, firstLine = lineCount();
+    int below = 0;
+    if (frame(cell.frame).kind == Frame::column) {
+      below = placeBlock(cell.frame, x, 0, width, inside);
+      out_.width = std::max(out_.width, x + width);
+    } else {
+      below = placeFrame(cell.frame, x, 0, width, {});
+    }
+    open.placed[number] = {firstLine, lineCount(), below};
+  }
+
+  /// Each at the top, before the heights of the rows are known.
+  void placeCells(OpenTable& open, const Room& room) {
+    const FXQTextLength& height = frame(open.index).height;
+    const bool hasHeight = height.value != 0 && (height.unit != FXQTextLength::percent || room.height > 0);
+    for (std::size_t i = 0; i < open.table.cells.size(); ++i) {
+      const Cell& cell = open.table.cells[i];
+      const int fixed = fixedHeight(open.table.rows[cell.row].frame) + fixedHeight(cell.frame);
+      placeCell(open, i, hasHeight || fixed > 0 ? anyRoom : Room());
+    }
+  }
+
+  /// Once more, with what the heights of the rows give to the blocks inside.
+  void fillCells(OpenTable& open) {
+    for (std::size_t i = 0; i < open.table.cells.size(); ++i) {
+      const Cell& cell = open.table.cells[i];
+      int height = (cell.rowspan - 1) * open.table.spacingY - 2 * open.table.paddingY;
+      for (int row = cell.row; row < cell.row + cell.rowspan; ++row) height += open.heights[row];
+      placeCell(open, i, roomIn(cell.frame, height, open.placed[i].height));
+    }
+  }
+
+  /// By what the cells need, and what the table asks for.
+  void measureRows(OpenTable& open, const Room& room) const {
+    const Table& table = open.table;
+    std::vector<int>& heights = open.heights;
+    for (const Row& row : table.rows) heights.push_back(fixedHeight(row.frame));
+    const auto heightOfCell = [&](std::size_t i) { return open.placed[i].height + 2 * table.paddingY; };
+    for (std::size_t i = 0; i < table.cells.size(); ++i) {
       const Cell& cell = table.cells[i];
       const int needed = cell.rowspan > 1 ? 0 : heightOfCell(i);
       heights[cell.row] = std::max({heights[cell.row], needed, fixedHeight(cell.frame)});
     }
     const std::vector<int> shares = rowShares(table);
-    for (std::size_t i = placed.size(); i-- > 0;) {
+    for (std::size_t i = table.cells.size(); i-- > 0;) {
       // A cell that is higher than its rows makes them higher: by their shares if they have them, else evenly.
       const Cell& cell = table.cells[i];
       if (cell.rowspan == 1) continue;
@@ -402,39 +414,65 @@ class Placer : FXQTextBlocks {
     }
     const int between = std::max(static_cast<int>(heights.size()) - 1, 0) * table.spacingY;
     const int needed = std::accumulate(heights.begin(), heights.end(), between);
-    stretchRows(shares, heightOf(index, needed, room) - between, heights);
-    if (knowsLater) placeCells(true, heights);
+    stretchRows(shares, heightOf(open.index, needed, room) - between, heights);
+  }
 
-    std::vector<int> tops(heights.size() + 1, y);
-    for (std::size_t row = 0; row < heights.size(); ++row) tops[row + 1] = tops[row] + heights[row] + table.spacingY;
-    for (std::size_t row = 0; row < heights.size(); ++row) {
-      if (table.rows[row].hasCells) out_.frames[table.rows[row].frame] = {x, tops[row], tableWidth, heights[row]};
+  /// Moves the cells down into their rows. Answers the tops of these, and of what would follow the last.
+  std::vector<int> moveIntoRows(const OpenTable& open, int y) {
+    const Table& table = open.table;
+    std::vector<int> tops = {y};
+    for (std::size_t row = 0; row < open.heights.size(); ++row) {
+      const int top = tops.back(), height = open.heights[row];
+      if (table.rows[row].hasCells) out_.frames[table.rows[row].frame] = {open.x, top, open.width, height};
+      tops.push_back(top + height + table.spacingY);
     }
-    for (std::size_t i = 0; i < placed.size(); ++i) {
+    for (std::size_t i = 0; i < table.cells.size(); ++i) {
       const Cell& cell = table.cells[i];
-      const int height = tops[cell.row + cell.rowspan] - tops[cell.row] - table.spacingY;
-      const int spare = height - 2 * table.paddingY - placed[i].height;
+      const auto& [firstLine, endLine, needed] = open.placed[i];
+      const int top = tops[cell.row], height = tops[cell.row + cell.rowspan] - top - table.spacingY;
+      const int spare = height - 2 * table.paddingY - needed;
       const std::uint32_t align = frame(cell.frame).alignment & Style::verticalAlignment;
       const int down = align == Style::bottom ? spare : align == Style::middle ? spare / 2 : 0;
-      move(cell.frame, placed[i].firstLine, placed[i].endLine, 0, tops[cell.row] + table.paddingY + down);
-      const int end = cell.last ? std::max(tableWidth, endOf(cell)) : endOf(cell);
-      out_.frames[cell.frame] = {x + left[cell.column], tops[cell.row], end - left[cell.column], height};
+      move(cell.frame, firstLine, endLine, 0, top + table.paddingY + down);
+      const int left = open.left[cell.column];
+      const int end = cell.last ? std::max(open.width, open.endOf(cell)) : open.endOf(cell);
+      out_.frames[cell.frame] = {open.x + left, top, end - left, height};
     }
-    int below = heights.empty() ? y : tops.back() - table.spacingY;
-    for (const Layer& layer : table.layers) {
-      placeFrame(layer.frame, x, std::min(tops[layer.row], below), std::max(tableWidth, width), {});
-    }
+    return tops;
+  }
 
+  int placeTable(int index, int x, int y, int width, const Room& room) {
+    OpenTable open{index, readTable(index, widths_), x};
+    const Table& table = open.table;
+    placeColumns(open, width);
+    open.placed.resize(table.cells.size());
+    const auto fillsRoom = [this](const Cell& cell) { return fillsRoom_[cell.frame]; };
+    const bool knowsLater = fillsRoom_[index] && !trying_ && std::ranges::any_of(table.cells, fillsRoom);
+    if (knowsLater) {
+      tryOut([&] {
+        placeCells(open, room);
+        return 0;
+      });
+    } else {
+      placeCells(open, room);
+    }
+    measureRows(open, room);
+    if (knowsLater) fillCells(open);
+    const std::vector<int> tops = moveIntoRows(open, y);
+
+    int below = table.rows.empty() ? y : tops.back() - table.spacingY;
+    const int widest = std::max(open.width, width);
+    for (const Layer& layer : table.layers) placeFrame(layer.frame, x, std::min(tops[layer.row], below), widest, {});
     // Text that stands between the cells isn't lost.
     const auto placeStray = [&](int first, int end) {
-      if (holdsLetters(first, end)) below = placeWords(index, first, end, x, below, std::max(tableWidth, width));
+      if (holdsLetters(first, end)) below = placeWords(index, first, end, x, below, widest);
     };
     const auto nothing = [](int) {};
     walk(index, placeStray, nothing);
     for (const Row& row : table.rows) {
       if (row.hasCells && row.frame != index) walk(row.frame, placeStray, nothing);
     }
-    out_.frames[index] = {x, y, tableWidth, below - y};
+    out_.frames[index] = {x, y, open.width, below - y};
     return below;
   }
 
