@@ -249,6 +249,9 @@ class Evaluation {
   holder* findPlace(Error& reason);
   void keepSnapshots();
   Error describeFuture(holder& made);
+  Error readInvolved();
+  void describeTask();
+  Error settle(holder& made);
 
   EngineState& state_;
   PartitionOperation& operation_;
@@ -487,19 +490,22 @@ bool isDamage(const Error& error) {
          cause != resizer::ErrorCode::unsupportedFSVersion;
 }
 
-Error Evaluation::run() {
+/// Finds the partitions, and reads what they hold.
+Error Evaluation::readInvolved() {
   if (Error error = findInvolved(state_, disk_, involved_); error.failed()) return error;
   // Without a table around it, only its file system tells a partition from free space.
   const bool isUnformatted = !involved_.source && operation_.options.type == FSType::none;
   if (isUnformatted && disk_.getLayoutStyle(0) == layoutRaw) return engineFailure(EngineError::noTable, {}, &disk_);
-  Error reason = readContents(state_, involved_);
+  const Error reason = readContents(state_, involved_);
   isAsItIs_ = keepsItsForm(operation_, involved_) && involved_.partition->getDisk() == &disk_ &&
               (!disk_.hasPartitionTable() || (involved_.keepsStart && operation_.length == involved_.known.count));
   if (isAsItIs_ ? isDamage(reason) : reason.failed()) return reason;
-  if (isAsItIs_) measureAsItIs(std::exchange(reason, {}).ok());
+  if (isAsItIs_) measureAsItIs(reason.ok());
   if (isAsItIs_ && involved_.contents.error.failed()) involved_.contents = *state_.volumeRecords.of(*involved_.source);
+  return {};
+}
 
-  if (state_.isReplaying) keepSnapshots();
+void Evaluation::describeTask() {
   plan_.kind = operation_.kind;
   plan_.partition = operation_.partition;
   plan_.replaced = operation_.area;
@@ -508,25 +514,35 @@ Error Evaluation::run() {
   plan_.absorbsSecond = operation_.absorbsSecond;
   plan_.folderName = operation_.text;
   plan_.takesSourcesRole = operation_.copiesAttributes;
-  holder* made = findPlace(reason);
-  if (!made) return reason;
+}
 
+/// Once the partition has its place. What changes nothing leaves nothing for the commit.
+Error Evaluation::settle(holder& made) {
   const bool staysInPlace = involved_.isAsSectors && involved_.partition && involved_.known.count &&
-                            involved_.partition->getDisk() == &disk_ && involved_.partition->first == made->first;
+                            involved_.partition->getDisk() == &disk_ && involved_.partition->first == made.first;
   const bool isUnchanged = staysInPlace && keepsItsSectors(involved_, plan_.placement) && !involved_.area &&
-                           involved_.partition->isPrimary() == made->isPrimary() && !operation_.changesEntry &&
+                           involved_.partition->isPrimary() == made.isPrimary() && !operation_.changesEntry &&
                            !operation_.options.labelPresent && !operation_.options.checkAtNextStart;
   const bool lacksFolder = involved_.second && operation_.text.empty();
-  reason =
-      lacksFolder ? engineFailure(EngineError::parametersRefused, resizer::MergeImpossible()) : describeFuture(*made);
+  const Error reason =
+      lacksFolder ? engineFailure(EngineError::parametersRefused, resizer::MergeImpossible()) : describeFuture(made);
   if (reason.failed()) operation_.placement.reset();
   if (reason.failed() || isUnchanged) {
     restoreLayouts(operation_.before);
     return reason;
   }
-  operation_.made = plan_.made = made->getId();
+  operation_.made = plan_.made = made.getId();
   operation_.writesContents = !staysInPlace;
   return {};
+}
+
+Error Evaluation::run() {
+  Error reason = readInvolved();
+  if (reason.failed()) return reason;
+  if (state_.isReplaying) keepSnapshots();
+  describeTask();
+  holder* made = findPlace(reason);
+  return made ? settle(*made) : reason;
 }
 
 }  // namespace
