@@ -122,7 +122,9 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
                    Error& reason, std::optional<std::size_t> wantedSlot) {
   GptTable& table = *gpt.table;
   reason = Fdisk::tableError(ErrorCode::placeTaken);
-  if (place.start < table.firstUsable || place.last() > table.lastPossible(gpt.disk->lastSector())) return nullptr;
+  const std::uint64_t lastSector = gpt.disk->lastSector();
+  const std::uint64_t last = placeInFront(*gpt.disk) != 0 ? lastSector : table.lastPossible(lastSector);
+  if (place.start < table.firstUsable || place.last() > last) return nullptr;
 
   const FormerEntry former = gpt.disk->former.entryAt(place.start);
   GptSlot found{true, former.gptType.value_or(type), {}, place.start, place.last(), former.gptAttributes, {}, nullptr};

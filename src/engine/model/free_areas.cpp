@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/model/align.h"
+#include "engine/model/gpt_copies.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/layout.h"
 #include "engine/model/logical_partitions.h"
@@ -128,6 +129,7 @@ std::uint64_t getLastSectorFor(const holder& freeArea) {
     const holder* next = freeArea.link.next;
     return next && next->first == last + 1 ? std::max(last, getLastSectorIfMoved(*next)) : last;
   }
-  const bool mayBecomeMbr = disk->lastSector() <= mbrLimit && last == betweenGptCopies(*disk).last;
-  return mayBecomeMbr ? disk->lastSector() : last;
+  // Of an MBR, or of a GPT with both copies in front.
+  const bool mayReachEnd = disk->lastSector() <= mbrLimit || placeInFront(*disk) != 0;
+  return mayReachEnd && last == betweenGptCopies(*disk).last ? disk->lastSector() : last;
 }

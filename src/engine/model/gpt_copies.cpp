@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "engine/model/holders.h"
 #include "engine/model/logical_partitions.h"
-#include "engine/model/stddisk.h"
 
 std::uint64_t gptSectors(const stddisk& disk) { return 1 + (16384 + disk.sectorSize() - 1) / disk.sectorSize(); }
 
@@ -29,12 +29,21 @@ bool isEndTaken(const stddisk& disk) {
   return std::ranges::any_of(disk.lostVolumes, mayReach) || hasPartitionOverGptCopy(disk);
 }
 
-bool keepsCopyInFront(const stddisk& disk) {
+std::uint64_t placeInFront(const stddisk& disk) {
   const std::uint64_t header = disk.getLayout(2).state.copyInFront;
   const GptTableHolder* gpt = disk.getLayout(0).gpt();
-  return header != 0 && gpt && isEndTaken(disk) && std::ranges::none_of(gpt->table->slots, [&](const GptSlot& slot) {
-           return slot.inUse && slot.first <= header && slot.last > header - gptSectors(disk);
-         });
+  if (header == 0 || !gpt || !isEndTaken(disk)) return 0;
+  const std::uint64_t count = gptSectors(disk), first = header + 1 - count;
+  // A copy may still lie in what is older than that. But nothing else may be written to in front of the first MiB.
+  const bool mayBeRoom = header < (1 << 20) / disk.sectorSize();
+  const auto isInTheWay = [&](const LostVolume& volume) {
+    const bool comesBack = volume.isChosen || (volume.standing == LostVolume::certain && !volume.isContested);
+    return (comesBack || mayBeRoom) && rangesOverlap(volume.first, volume.count, first, count);
+  };
+  const auto isThere = [&](const GptSlot& slot) { return slot.inUse && slot.first <= header && slot.last >= first; };
+  const bool isFree =
+      std::ranges::none_of(disk.lostVolumes, isInTheWay) && std::ranges::none_of(gpt->table->slots, isThere);
+  return isFree ? header : 0;
 }
 
 bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {

@@ -64,7 +64,8 @@ class Hearing {
   std::vector<LostVolume> witnesses_;  // each lies where an entry has it
   std::vector<LostVolume> others_;
   bool lostItsEntries_ = false;
-  bool wouldTakeEnd_ = false;
+  bool leavesEnd_ = false;     // its second copy lies in front, and nothing else is newer than it
+  bool wouldTakeEnd_ = false;  // where its second copy never was
 };
 
 Hearing::Hearing(const stddisk& disk, const DiskLayout& layout) : disk_(disk), entries_(layout.gpt()->table->slots) {
@@ -87,7 +88,10 @@ Hearing::Hearing(const stddisk& disk, const DiskLayout& layout) : disk_(disk), e
   lostItsEntries_ = asRead && std::ranges::none_of(asRead->table->slots, &GptSlot::inUse);
   // The GPT of a smaller disk was never at the end of this one, so it doesn't show what reaches there to be older. One
   // whose own partition ends there has its second copy in front.
-  wouldTakeEnd_ = layout.state.isOfSmallerDisk && !hasPartitionOverGptCopy(disk) && !keepsCopyInFront(disk);
+  const std::uint64_t inFront = placeInFront(disk);
+  wouldTakeEnd_ = layout.state.isOfSmallerDisk && !hasPartitionOverGptCopy(disk) && inFront == 0;
+  const auto isNewer = [&](const LostVolume& volume) { return volume.holds(inFront) || contradictsEntry(volume); };
+  leavesEnd_ = inFront != 0 && isGptBorneOut() && std::ranges::none_of(others_, isNewer);
 }
 
 bool Hearing::isBorneOut(const GptSlot& entry) const {
@@ -103,6 +107,10 @@ bool Hearing::isGptBorneOut() const {
 }
 
 bool Hearing::isAnyAgainstGpt() const {
+  const auto wouldLoseItsEnd = [&](const LostVolume& volume) {
+    return isUndecided(volume) && reachesGptCopy(disk_, volume);
+  };
+  if (wouldTakeEnd_ && std::ranges::any_of(disk_.lostVolumes, wouldLoseItsEnd)) return true;
   const bool mayContradict = !isGptBorneOut();
   return std::ranges::any_of(others_, [&](const LostVolume& volume) {
     return isLongerThanEntry(volume) || isInTheWay(volume) || (mayContradict && contradictsEntry(volume));
@@ -124,7 +132,8 @@ bool Hearing::isInTheWay(const LostVolume& volume) const {
   const bool counts = volume.standing != LostVolume::doubted || volume.isChosen || lostItsEntries_ ||
                       (wouldTakeEnd_ && reachesGptCopy(disk_, volume));
   const auto isMet = [&](const LostVolume& witness) { return witness.isChosen && overlap(volume, witness); };
-  return counts && liesWhereGptDoes(disk_, volume) && std::ranges::none_of(witnesses_, isMet);
+  const bool liesThere = leavesEnd_ ? volume.first <= gptSectors(disk_) : liesWhereGptDoes(disk_, volume);
+  return counts && liesThere && std::ranges::none_of(witnesses_, isMet);
 }
 
 bool Hearing::contradictsEntry(const LostVolume& volume) const {

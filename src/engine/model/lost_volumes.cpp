@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "engine/model/gpt_copies.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/holders.h"
 #include "engine/model/table_io.h"
@@ -105,5 +106,6 @@ bool replacesForeignBytes(stddisk& disk) {
   if (!hasPartitions || layout.state.origin != TableOrigin::planned) return false;
   const GptTableHolder* gpt = layout.gpt();
   return !holdsRemainsOfTable(medium, 0, true) ||
-         (gpt && !(holdsRemainsOfGpt(medium, *gpt) && holdsRemainsOfGpt(medium, *gpt->backup)));
+         (gpt &&
+          !(holdsRemainsOfGpt(medium, *gpt) && (placeInFront(disk) != 0 || holdsRemainsOfGpt(medium, *gpt->backup))));
 }

@@ -297,7 +297,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
     return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
   }
   const std::uint64_t secondCopy = gpt ? gpt->backupHeader() : 0;
-  const bool hasBothCopies = gpt && gpt->isPrimaryGood() && Gpt::examine(medium, secondCopy) == Gpt::CopyState::good;
+  const bool hasSecondCopy = secondCopy != 0 && Gpt::examine(medium, secondCopy) == Gpt::CopyState::good;
   DiskLayout layout;
   if (gpt && gpt->useWholeDisk(medium)) {
     layout = newGptLayout(disk, *gpt);
@@ -313,7 +313,9 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
   layout.state.isOfSmallerDisk = layout.gpt() && secondCopy != 0 && secondCopy < disk.lastSector();
-  if (layout.state.isOfSmallerDisk && hasBothCopies) layout.state.copyInFront = secondCopy;
+  if (layout.state.isOfSmallerDisk) {
+    layout.state.copyInFront = hasSecondCopy ? secondCopy : gpt->findRoomInFront(medium);
+  }
   layout.state.isAssumedGpt = layout.gpt() && gpt && gpt->isAssumed();
   layout.state.namesGpt = wasGpt;
   if (dynamicHeader) layout.state.isStrayGpt = false;

@@ -240,10 +240,12 @@ Error GptTableHolder::write() {
   const bool isKnown = gpt && gpt->diskGuid() == table->diskGuid && gpt->slots() == table->slots.size();
   if (!isKnown && !isNew) return Fdisk::tableError(Fdisk::ErrorCode::gptMissing);
   if (!isKnown) gpt = Gpt::create(medium, table->diskGuid);
-  const bool staysInFront = isNew && isKnown && keepsCopyInFront(*disk);
+  const std::uint64_t inFront = isNew ? placeInFront(*disk) : 0;
+  const bool staysInFront = isKnown && inFront != 0 && inFront == gpt->backupHeader();
   if (!gpt || (isNew && !staysInFront && !gpt->useWholeDisk(medium))) {
     return Fdisk::tableError(Fdisk::ErrorCode::gptNoRoomForBackup);
   }
+  if (inFront != 0 && !staysInFront) gpt->moveBackupInFront(medium, inFront);
   const bool isOutgrown =
       table->lastUsable > gpt->lastUsable() && std::ranges::any_of(table->slots, [&](const GptSlot& slot) {
         return slot.inUse && slot.last > gpt->lastUsable();
@@ -262,8 +264,8 @@ Error GptTableHolder::write() {
       gpt->moveBackupToEnd(medium);
     }
   }
-  if (isOutgrown || staysInFront) {
-    table->lastUsable = gpt->lastUsable();
+  if (isOutgrown || inFront != 0) {
+    table->lastUsable = gpt->lastPossible(medium);
     table->backupHeader = gpt->backupHeader();
     backup->first = table->backupHeader + 1 - backup->count;
   }

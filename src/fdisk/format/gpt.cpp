@@ -428,16 +428,17 @@ Gpt::Copy Gpt::findRoom(SimpleDisk& disk, std::uint64_t end) const {
     }
     return count;
   };
-  for (end = std::min(end, firstMebibyte(disk)); end >= begin + wanted;) {
-    const std::uint64_t first = end - wanted, empty = countEmpty(first);
-    if (empty == wanted) return {end - 1, first};
-    end = first + empty;  // no room reaches past it
-  }
   std::vector<std::pair<std::uint64_t, std::uint64_t>> taken;
   for (std::uint32_t slot = 0; slot < slots(); ++slot) {
     if (const GptEntry used = entry(slot); !used.isFree()) taken.emplace_back(used.first.value(), used.last.value());
   }
   std::ranges::sort(taken);
+  if (!taken.empty()) end = std::min(end, taken[0].first);
+  for (end = std::min(end, firstMebibyte(disk)); end >= begin + wanted;) {
+    const std::uint64_t first = end - wanted, empty = countEmpty(first);
+    if (empty == wanted) return {end - 1, first};
+    end = first + empty;  // no room reaches past it
+  }
   std::uint64_t free = begin;
   for (const auto& [first, last] : taken) {
     // In a larger gap there may be lost partitions.
@@ -487,6 +488,17 @@ std::uint64_t Gpt::lastPossible(SimpleDisk& disk) const {
 void Gpt::moveBackupToEnd(const SimpleDisk& disk) {
   copies_[backup] = {disk.lastSector(), disk.lastSector() - arraySectors(disk)};
   header_.lastUsable = copies_[backup].array - 1;
+}
+
+std::uint64_t Gpt::findRoomInFront(SimpleDisk& disk) const {
+  const std::uint64_t place = findRoom(disk, firstMebibyte(disk)).header;
+  return place < firstMebibyte(disk) ? place : 0;
+}
+
+void Gpt::moveBackupInFront(const SimpleDisk& disk, std::uint64_t header) {
+  copies_[backup] = {header, header - arraySectors(disk)};
+  if (header < firstMebibyte(disk)) header_.firstUsable = header + 1;
+  keepBackup(disk);
 }
 
 void Gpt::moveTo(const SimpleDisk& disk) {

@@ -105,6 +105,10 @@ class Gpt {
   /// in front. It moves to the disk's end when that is free, or else stays where it is.
   std::uint64_t lastPossible(SimpleDisk& disk) const;
   void moveBackupToEnd(const SimpleDisk& disk);
+  /// Where the backup copy has empty room in front of all partitions: the place of its header, or 0.
+  std::uint64_t findRoomInFront(SimpleDisk& disk) const;
+  /// Makes the disk's end usable, with the backup copy's header at that place.
+  void moveBackupInFront(const SimpleDisk& disk, std::uint64_t header);
   /// Makes the disk's end usable for a partition that lies there already. The backup copy stays between the partitions,
   /// where other programs find it, too.
   void keepBackup(const SimpleDisk& disk) { header_.lastUsable = disk.lastSector(); }
