@@ -840,6 +840,14 @@ const Case cases[] = {
      "gpt 1:1+20 2:21+60",
      Sectors{0, 1, MiB - 33, MiB - 1},
      false},
+    {"TheSameWithoutRoomForAnother",
+     {guestDisk(0, 100 * MiB, {table("label: gpt\\n1M,20M\\n21M,60M")}), at(1, 20, ext4), zeroed(0, 1),
+      shell("yes | dd of=$disk bs=512 seek=40 count=2008 iflag=fullblock conv=notrunc"), zeroed(100 * MiB - 33, 33),
+      at(70, 130, ext4), at(110, 40, xfs)},
+     "1+20 70+130 XFS:110+40",
+     "dos 1:1+20",
+     Sectors{0},
+     false},
     {"AnNtfsAtTheEndBehindOtherKindsOfASmallerDisksGpt",
      {guestDisk(0, 100 * MiB, {table("label: gpt\\n1M,20M\\n21M,20M\\n41M,40M")}), at(1, 20, ext4), at(21, 20, xfs),
       at(41, 40, luks), zeroed(0, 1), at(110, 90, ntfs + " -p 225280 -H 255 -S 63")},
@@ -1515,6 +1523,25 @@ TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
     EXPECT_EQ(search.commit(), "");
     const std::string complaint = outputOf("sfdisk -d " + disk.path() + " 2>&1 | grep -c 'not on the end'");
     EXPECT_EQ(complaint, length == 119 ? "1\n" : "0\n");
+  }
+}
+
+TEST(GptCopies, LeaveTheEndOfADiskThatCanHaveNoMbrToWhatLiesThere) {
+  constexpr std::uint64_t sectors = (1ull << 32) + 200 * MiB, end = sectors / MiB, smaller = 100 * MiB;
+  for (const bool isSecondLost : {false, true}) {
+    SCOPED_TRACE(isSecondLost);
+    DiskImage disk(sectors), before(sectors);
+    build(disk, {guestDisk(0, smaller, {table("label: gpt\\n1M,20M\\n21M,20M")}), at(1, 20, ext4), zeroed(0, 1)});
+    if (isSecondLost) zeroed(smaller - 33, 33)(disk);
+    // The first one refutes the GPT, the others are left to the user.
+    build(disk, {at(21, 60, ext4), at(end - 130, 130, ext4), at(end - 90, 40, xfs)});
+    before.put(disk, 0);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    EXPECT_FALSE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), "gpt 1:1+20 2:21+60");
+    const std::uint64_t copy = isSecondLost ? MiB : smaller;
+    EXPECT_EQ(changedSectors(before, disk), Sectors({0, 1, 2, copy - 33, copy - 1}));
   }
 }
 
