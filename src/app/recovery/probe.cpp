@@ -1,6 +1,7 @@
 #include "app/recovery/probe.h"
 
 #include "common/escape_markup.h"
+#include "common/rounding.h"
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/planning/old_table.h"
@@ -132,7 +133,7 @@ FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const Pa
 static bool hasSuccessorBehind(stddisk& disk, std::uint64_t end, const PartitionParameters& volume) {
   const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize();
   const std::uint64_t birth = resizer::FindBirth(volume).value_or(0);
-  const std::uint64_t places[] = {end, (end + mebibyte - 1) / mebibyte * mebibyte};
+  const std::uint64_t places[] = {end, Common::roundUp(end, mebibyte)};
   resizer::ForeignNotes notes;
   resizer::noteForeignVolumes(disk, places[0], places[1] + (192 << 10) / disk.sectorSize(), notes);
   return std::ranges::any_of(places, [&](std::uint64_t start) {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "common/rounding.h"
+
 VistaSearchBoundary::VistaSearchBoundary(std::uint64_t regionStart, std::uint32_t sectorSize, std::uint32_t offset)
     : SearchBoundary(0), step_((1u << 20) / sectorSize) {
   // No partition begins in the disk's first MiB at these places.
   const std::uint64_t from = std::max<std::uint64_t>(regionStart, offset + 1) - offset;
-  sector = (from + step_ - 1) / step_ * step_ + offset;
+  sector = Common::roundUp(from, step_) + offset;
 }
 
 ChsSearchBoundary::ChsSearchBoundary(std::uint64_t regionStart, std::uint32_t sectorsPerTrack, std::uint32_t heads)

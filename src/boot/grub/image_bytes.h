@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "common/byte_view.h"
+#include "common/rounding.h"
 
 namespace kel {
 
@@ -41,7 +42,7 @@ inline std::string_view partOf(std::string_view bytes, std::uint64_t offset, std
 inline std::string textIn(std::string_view field) { return std::string(field.substr(0, field.find('\0'))); }
 
 inline std::uint64_t sectorsFor(std::uint64_t bytes, std::uint32_t sectorSize) {
-  return (bytes + sectorSize - 1) / sectorSize;
+  return Common::divideUp(bytes, sectorSize);
 }
 
 }  // namespace kel

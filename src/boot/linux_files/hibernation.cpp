@@ -8,6 +8,7 @@
 #include "boot/linux_files/linux_systems.h"
 #include "boot/linux_mapping/retarget_errors.h"
 #include "boot/windows/volume_state.h"
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/fs_type.h"
 #include "texts/linux_files.h"
@@ -30,7 +31,7 @@ bool holdsSleepingSystem(std::string_view page) {
 bool isSleepingPartition(const PartitionPtr& partition) {
   if (partition->getFileSystemType() != resizer::FSType::linuxSwap) return false;
   const std::uint32_t sectorSize = partition->getDisk()->getSectorSize();
-  const std::uint64_t sectors = (pageSize + sectorSize - 1) / sectorSize;
+  const std::uint64_t sectors = Common::divideUp(pageSize, sectorSize);
   Fdisk::AlignedBuffer page(sectors * sectorSize);
   return partition->transferSectors(IoOp::Read, 0, page.data(), sectors).ok() &&
          holdsSleepingSystem({reinterpret_cast<const char*>(page.bytes().data()), pageSize});

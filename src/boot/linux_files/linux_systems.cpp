@@ -11,6 +11,7 @@
 #include "boot/linux_mapping/linux_roles.h"
 #include "boot/views/trace.h"
 #include "common/byte_view.h"
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/ext/superblock.h"
 #include "resizer/fs_type.h"
@@ -41,7 +42,7 @@ std::uint32_t familyOf(const std::string& vfstype) {
 template <class Sectors>
 std::string readLastMounted(Sectors& sectors, std::uint64_t start, std::uint32_t sectorSize) {
   using resizer::Ext::Superblock;
-  const std::uint64_t count = (Superblock::place + sizeof(Superblock) + sectorSize - 1) / sectorSize;
+  const std::uint64_t count = Common::divideUp(Superblock::place + sizeof(Superblock), sectorSize);
   Fdisk::AlignedBuffer bytes(count * sectorSize);
   if (sectors.transferSectors(IoOp::Read, start, bytes.data(), count).failed()) return {};
   const auto point = Common::ByteView(bytes.bytes()).at<Superblock>(Superblock::place)->lastMounted;

@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "boot/maker_loader/activation_errors.h"
+#include "common/rounding.h"
 #include "resizer/boot_programs/boot_programs.h"
 
 namespace LoaderActivator {
@@ -40,7 +41,7 @@ bool ActivatorHeader::isValid() const {
 
 bool ActivatorHeader::hasTwoFileAreas() const {
   const std::uint64_t block = blockSize.value(), files = fileAreaOffset.value(), length = fileAreaLength.value();
-  return block != 0 && length != 0 && stageAreaOffset.value() >= files + 2 * ((length + block - 1) / block * block);
+  return block != 0 && length != 0 && stageAreaOffset.value() >= files + 2 * Common::roundUp(length, block);
 }
 
 le32& patchWord(PatchArea& area, Slot slot) { return descriptorWord(area, slot); }

@@ -7,17 +7,16 @@
 #include "boot/maker_loader/activation_errors.h"
 #include "boot/maker_loader/loader_mbr.h"
 #include "common/error_codes.h"
+#include "common/rounding.h"
 
 namespace LoaderActivator {
 namespace {
 
+using Common::divideUp;
 using Common::Error;
+using Common::roundUp;
 
 constexpr std::uint64_t mostBytes = std::numeric_limits<std::uint32_t>::max();
-
-constexpr std::uint64_t blocksOf(std::uint64_t bytes, std::uint64_t blockSize) {
-  return (bytes + blockSize - 1) / blockSize;
-}
 
 /// As much as the file has.
 std::size_t readUpTo(i_file& file, std::span<std::byte> buffer) {
@@ -85,7 +84,7 @@ void ImageActivator::addItem(const LoaderFileItem& item, ActivationTarget& targe
   if (isCopied && !item.isOpen()) throw activationError(ActivationError::invalidSource);
   std::uint32_t firstBlock = 0;
   if (isFileItemKind(item.kind)) {
-    for (const ImageItem* file : listFileItems()) firstBlock += divideRoundUp(file->length, target.blockSize);
+    for (const ImageItem* file : listFileItems()) firstBlock += divideUp(file->length, target.blockSize);
   }
 
   ImageItem& added = items_.emplace_back();
@@ -119,7 +118,7 @@ void ImageActivator::importItemFile(const LoaderFileItem& item, ActivationTarget
 std::uint32_t ImageActivator::copyIntoImage(ri_file& source, rio_file& image, std::uint32_t blockSize,
                                             std::uint32_t kind) const {
   constexpr std::uint32_t portion = 65'536;
-  std::vector<std::byte> buffer(roundUpTo(portion, blockSize));
+  std::vector<std::byte> buffer(roundUp(portion, blockSize));
   const std::uint32_t passes = kind == ItemKind::bootSector ? 1 : copyCount();
   std::uint64_t length = 0;
   for (std::uint32_t pass = 0; pass < passes; ++pass) {
@@ -130,7 +129,7 @@ std::uint32_t ImageActivator::copyIntoImage(ri_file& source, rio_file& image, st
     for (std::size_t count = buffer.size(); count == buffer.size();) {
       count = readUpTo(source, buffer);
       length += count;
-      const std::size_t padded = roundUpTo(static_cast<std::uint32_t>(count), blockSize);
+      const std::size_t padded = roundUp(static_cast<std::uint32_t>(count), blockSize);
       std::fill(buffer.begin() + static_cast<std::ptrdiff_t>(count),
                 buffer.begin() + static_cast<std::ptrdiff_t>(padded), std::byte{0});
       writeTo(image, std::span(buffer).first(padded));
@@ -145,8 +144,7 @@ std::uint32_t ImageActivator::copyIntoImage(ri_file& source, rio_file& image, st
 
 std::uint32_t ImageActivator::end(const ActivationTarget& target) const {
   std::uint64_t place = items_.empty() ? 0 : items_.front().offset;
-  for (const ImageItem& item : items_)
-    place += copyCount() * blocksOf(item.length, target.blockSize) * target.blockSize;
+  for (const ImageItem& item : items_) place += copyCount() * roundUp(item.length, target.blockSize);
   if (place > mostBytes) throw activationError(ActivationError::overflow);
   return static_cast<std::uint32_t>(place);
 }
@@ -160,7 +158,7 @@ std::vector<ImageActivator::Copy> ImageActivator::copiesOf(std::uint32_t kind) c
 }
 
 std::uint32_t ImageActivator::placeOf(const Copy& copy, const ActivationTarget& target) {
-  return copy.item->offset + copy.number * roundUpTo(copy.item->length, target.blockSize);
+  return copy.item->offset + copy.number * roundUp(copy.item->length, target.blockSize);
 }
 
 const ImageItem& ImageActivator::addMap(std::uint32_t kind, std::uint32_t length, ActivationTarget& target) {
@@ -179,14 +177,14 @@ void ImageActivator::checkImage(const ActivatorHeader& header, const ActivationT
     throw activationError(ActivationError::invalidSource);
 
   const std::uint64_t copies = copyCount();
-  const std::uint64_t fileBlocks = blocksOf(fileBytes, blockSize), stageBlocks = blocksOf(stageBytes, blockSize);
+  const std::uint64_t fileBlocks = divideUp(fileBytes, blockSize), stageBlocks = divideUp(stageBytes, blockSize);
   const std::uint64_t maps = files + copies * (fileBlocks + stageBlocks) * blockSize;
   const std::uint64_t stageEnd = stage + (copies - 1) * stageBlocks * blockSize + stageBytes;
   const bool areInPlace = files >= sizeof header && files % blockSize == 0 && stage % target.sectorSize == 0 &&
                           stage >= files + copies * fileBlocks * blockSize && stageEnd <= std::min(maps, size);
   if (!areInPlace) throw activationError(ActivationError::notRecovered);
 
-  const std::uint64_t mapBlocks = blocksOf(4 * fileBlocks, blockSize), indexBlocks = blocksOf(4 * mapBlocks, blockSize);
+  const std::uint64_t mapBlocks = divideUp(4 * fileBlocks, blockSize), indexBlocks = divideUp(4 * mapBlocks, blockSize);
   const std::uint64_t blockMaps = copies * copies, indexes = copies * blockMaps, descriptors = copies * indexes;
   const std::uint64_t firstDescriptor = maps + (blockMaps * mapBlocks + indexes * indexBlocks) * blockSize;
   const std::uint64_t stageLists = firstDescriptor + descriptors * blockSize;
@@ -230,11 +228,11 @@ void ImageActivator::addBlockMap(ActivationTarget& target) {
   highestBlock_ = 0;
   const Items files = listFileItems();
   std::uint32_t blocks = 0;
-  for (const ImageItem* file : files) blocks += divideRoundUp(file->length, target.blockSize);
+  for (const ImageItem* file : files) blocks += divideUp(file->length, target.blockSize);
   for (std::uint32_t number = 0; number < copyCount(); ++number) {
     std::vector<Copy> copies;
     for (const ImageItem* file : files) copies.push_back({file, number});
-    const ImageItem& map = addMap(ItemKind::blockMap, roundUpTo(4 * blocks, target.blockSize), target);
+    const ImageItem& map = addMap(ItemKind::blockMap, roundUp(4 * blocks, target.blockSize), target);
     buildMap(copies, map, target.blockSize, target);
   }
 }
@@ -242,8 +240,8 @@ void ImageActivator::addBlockMap(ActivationTarget& target) {
 void ImageActivator::addMapIndex(ActivationTarget& target) {
   step();
   for (const Copy& blockMap : copiesOf(ItemKind::blockMap)) {
-    const std::uint32_t blocks = divideRoundUp(blockMap.item->length, target.blockSize);
-    const ImageItem& index = addMap(ItemKind::mapIndex, roundUpTo(4 * blocks, target.blockSize), target);
+    const std::uint32_t blocks = divideUp(blockMap.item->length, target.blockSize);
+    const ImageItem& index = addMap(ItemKind::mapIndex, roundUp(4 * blocks, target.blockSize), target);
     buildMap({blockMap}, index, target.blockSize, target);
   }
 }
@@ -251,7 +249,7 @@ void ImageActivator::addMapIndex(ActivationTarget& target) {
 void ImageActivator::addAreaDescriptors(ActivationTarget& target) {
   step();
   for (const Copy& index : copiesOf(ItemKind::mapIndex)) {
-    if (divideRoundUp(index.item->length, target.blockSize) > AreaDescriptor::mostIndexBlocks)
+    if (divideUp(index.item->length, target.blockSize) > AreaDescriptor::mostIndexBlocks)
       throw activationError(ActivationError::overflow);
     buildMap({index}, addMap(ItemKind::areaDescriptor, target.sectorSize, target), target.blockSize, target);
   }
@@ -308,7 +306,7 @@ void ImageActivator::buildMap(const std::vector<Copy>& items, const ImageItem& m
     }
   }
   const std::uint32_t inBlock = target.blockSize / sizeof(le32);
-  entries.resize(roundUpTo(static_cast<std::uint32_t>(entries.size()), inBlock), le32(0));
+  entries.resize(roundUp(static_cast<std::uint32_t>(entries.size()), inBlock), le32(0));
   writeCopies(map, std::as_bytes(std::span(entries)), target);
 }
 
@@ -320,7 +318,7 @@ AreaDescriptor ImageActivator::makeDescriptor(const ActivationTarget& target) co
   descriptor.sectorsPerBlock = static_cast<std::uint16_t>(target.blockSize / target.sectorSize);
   if (const Items directories = listItemsOfKind(ItemKind::directory, 0, true); !directories.empty()) {
     descriptor.firstDirectoryBlock = directories[0]->firstBlock;
-    descriptor.directoryBlocks = static_cast<std::uint16_t>(divideRoundUp(directories[0]->length, target.blockSize));
+    descriptor.directoryBlocks = static_cast<std::uint16_t>(divideUp(directories[0]->length, target.blockSize));
   }
   return descriptor;
 }

@@ -6,6 +6,7 @@
 #include "boot/files/texts.h"
 #include "boot/maker_loader/loader_file_item.h"
 #include "common/error_codes.h"
+#include "common/rounding.h"
 
 namespace LoaderActivator {
 
@@ -81,7 +82,7 @@ Error LoaderFileState::writeTo(LoaderArea& area, std::span<const std::byte> data
 
 Error LoaderFileState::write(std::span<const std::byte> data, std::size_t& done) {
   done = 0;
-  const std::uint64_t blockSize = first_.blockSize(), allocated = (size_ + blockSize - 1) / blockSize * blockSize;
+  const std::uint64_t blockSize = first_.blockSize(), allocated = Common::roundUp(size_, blockSize);
   const std::size_t room = allocated - std::min<std::uint64_t>(position_, allocated);
   const bool isShort = data.size() > room;
   data = data.first(std::min(data.size(), room));

@@ -68,9 +68,4 @@ std::string toShortName(const std::string& name);
 std::string fromShortName(std::string_view field);
 void upperCaseInPlace(std::string& text);
 
-constexpr std::uint32_t divideRoundUp(std::uint32_t value, std::uint32_t unit) {
-  return value / unit + (value % unit != 0);
-}
-constexpr std::uint32_t roundUpTo(std::uint32_t value, std::uint32_t unit) { return divideRoundUp(value, unit) * unit; }
-
 }  // namespace LoaderActivator

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/byte_view.h"
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/boot_programs/boot_programs.h"
 #include "resizer/fs_type.h"
@@ -21,7 +22,7 @@ Error asBootSectorFailure(const Error& error) {
 template <class Number>
 Error writeBootImage(partition_info& partition, std::span<const std::uint8_t> image, std::size_t spareAt) {
   const std::uint32_t sectorSize = partition.getDisk()->getSectorSize();
-  const std::uint64_t sectors = (image.size() + sectorSize - 1) / sectorSize;
+  const std::uint64_t sectors = Common::divideUp(image.size(), sectorSize);
   constexpr std::uint32_t ntfsBootFileSize = 8192;  // NTFS reserves no sectors, but begins with the file $Boot
   const bool isNtfs = partition.getFileSystemType() == FSType::ntfs;
   const std::uint32_t room = isNtfs ? ntfsBootFileSize / sectorSize : partition.getReservedSectors();

@@ -1,6 +1,7 @@
 #include "boot/views/views.h"
 
 #include "boot/views/errors.h"
+#include "common/rounding.h"
 #include "resizer/fs_type.h"
 
 namespace kel {
@@ -19,7 +20,7 @@ std::uint64_t partition_info::getFirstDataSector() const {
 
   const std::uint64_t behindTables = getReservedSectors() + std::uint64_t{getFatCount()} * getSectorsPerFat();
   if (type == resizer::FSType::fat32) return behindTables;
-  return behindTables + (std::uint64_t{getRootEntryCount()} + rootEntriesPerSector - 1) / rootEntriesPerSector;
+  return behindTables + Common::divideUp(getRootEntryCount(), rootEntriesPerSector);
 }
 
 PartitionPtr disk_info::findPartitionAt(std::uint64_t firstSector) const {

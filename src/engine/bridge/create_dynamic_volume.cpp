@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/rounding.h"
 #include "common/trace.h"
 #include "engine/backup/backup_descriptions.h"
 #include "engine/bridge/change_volumes.h"
@@ -108,7 +109,7 @@ holder* createNow(const holder& source, const DynamicVolumeRequest& request, con
 
 holder* plan(const DynamicVolumeRequest& request, Allocation allocation, stddisk& group) {
   const auto rounded = [&](std::uint64_t sectors) {
-    return request.isRetained ? sectors : (sectors + volumeGranularity - 1) / volumeGranularity * volumeGranularity;
+    return request.isRetained ? sectors : Common::roundUp(sectors, volumeGranularity);
   };
   if (request.isRetained) {
     allocation.descriptor.isPrimary = allocation.descriptor.isActive = true;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "common/rounding.h"
 #include "engine/backup/backup_descriptions.h"
 #include "engine/model/stddisk.h"
 #include "fdisk/ldm/database.h"
@@ -10,7 +11,7 @@
 namespace Fdisk::Old {
 
 static std::uint64_t roundDown(std::uint64_t sectors) { return sectors / volumeGranularity * volumeGranularity; }
-static std::uint64_t roundUp(std::uint64_t sectors) { return roundDown(sectors + volumeGranularity - 1); }
+static std::uint64_t roundUp(std::uint64_t sectors) { return Common::roundUp(sectors, volumeGranularity); }
 static Common::Error noRoom(Common::Site site = {}) { return Common::ErrorRecord::create(noRoomForVolume, site); }
 
 std::uint64_t Request::volumeSize() const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "common/number.h"
+#include "common/rounding.h"
 #include "engine/local/local_failure.h"
 
 using Common::Error;
@@ -109,6 +110,7 @@ void CompositeVolumeMapperImpl::mapBack(const CompositeLayout::Entry& piece, Sec
   const std::uint64_t row = unit * layout_.dataColumns;
   const std::uint64_t inColumn = first - piece.first + piece.columnOffset;
   const std::uint64_t start = std::max(inColumn / unit * row, range.first);
-  const std::uint64_t end = std::min((inColumn + (last - first) + unit - 1) / unit * row, range.first + range.count);
+  const std::uint64_t end =
+      std::min(Common::divideUp(inColumn + (last - first), unit) * row, range.first + range.count);
   if (start < end) changed.push_back({start - range.first, end - start});
 }

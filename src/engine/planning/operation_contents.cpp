@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/rounding.h"
 #include "engine/lu_api.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
@@ -155,7 +156,7 @@ LengthBefore lengthBefore(const PartitionOperation& operation, const Involved& i
   const holder* item = involved.source ? involved.source : involved.partition;
   if (!item || (isCutToFileSystem(operation) && involved.contents.type != FSType::fat16)) return {};
   const auto sectorsHere = [&](std::uint64_t count) {
-    return (count * item->getDisk()->sectorSize() + disk.sectorSize() - 1) / disk.sectorSize();
+    return Common::divideUp(count * item->getDisk()->sectorSize(), disk.sectorSize());
   };
   std::uint64_t first = 0, count = 0;
   getHolderExtent(*item, first, count);

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/rounding.h"
 #include "common/trace.h"
 #include "engine/commands/commands.h"
 #include "engine/model/letters.h"
@@ -32,7 +33,7 @@ static void chooseDisk(EngineState& state, CommandCall& call) {
   operation.slot.reset();
   if (!disk || operation.sourceSectorSize == 0) return;
   const std::uint64_t bytes = operation.length * std::exchange(operation.sourceSectorSize, disk->sectorSize());
-  operation.length = (bytes + disk->sectorSize() - 1) / disk->sectorSize();
+  operation.length = Common::divideUp(bytes, disk->sectorSize());
 }
 
 static void chooseLength(EngineState& state, CommandCall& call) {
@@ -152,7 +153,7 @@ static void chooseAlignment(EngineState& state, CommandCall& call) {
 
 static void chooseRootEntries(EngineState& state, CommandCall& call) {
   constexpr std::uint64_t entriesPerSector = 16;
-  const std::uint64_t sectors = (call.argument + entriesPerSector - 1) / entriesPerSector;
+  const std::uint64_t sectors = Common::divideUp(call.argument, entriesPerSector);
   state.operation->options.rootDirectorySectors = static_cast<std::uint16_t>(sectors);
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/rounding.h"
 #include "common/trace.h"
 #include "engine/bridge/volume_request.h"
 #include "engine/file_system_types.h"
@@ -396,7 +397,7 @@ holder* Evaluation::tryGroup(Error& reason) {
   std::uint64_t length = std::max(operation_.length ? operation_.length : room, limits.minimum);
   if (involved_.source) {
     constexpr std::uint64_t unit = Fdisk::Old::volumeGranularity;
-    length = (length + unit - 1) / unit * unit;  // rather than cut off what it holds
+    length = Common::roundUp(length, unit);  // rather than cut off what it holds
   }
   if (length > room) {
     reason = engineFailure(EngineError::doesNotFit);

@@ -1,5 +1,6 @@
 #include "engine/planning/virt_fs.h"
 
+#include "common/rounding.h"
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
@@ -81,7 +82,7 @@ EntryType takeHolderIdentity(const holder& partition, const PartitionParameters*
 
 void placeSectors(PartitionParameters& contents, stddisk& disk, std::uint64_t first, std::uint64_t count) {
   const std::uint64_t from = contents.sectorSize ? contents.sectorSize : disk.sectorSize(), to = disk.sectorSize();
-  const auto convert = [&](std::uint64_t sectors) { return (sectors * from + to - 1) / to; };
+  const auto convert = [&](std::uint64_t sectors) { return Common::divideUp(sectors * from, to); };
   for (std::uint64_t* sectors : {&contents.fileSystemSize, &contents.bootSectorSize, &contents.minimumSize}) {
     *sectors = convert(*sectors);
   }

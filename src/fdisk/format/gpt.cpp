@@ -9,6 +9,7 @@
 #include <iterator>
 #include <utility>
 
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/format/remains.h"
@@ -30,7 +31,7 @@ std::uint32_t crc(std::span<const std::byte> bytes) {
 }
 
 std::uint64_t sectorsFor(std::uint64_t bytes, const SimpleDisk& disk) {
-  return (bytes + disk.sectorSize() - 1) / disk.sectorSize();
+  return Common::divideUp(bytes, disk.sectorSize());
 }
 
 /// Where partitions begin today.

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/rounding.h"
 #include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
@@ -60,7 +61,7 @@ std::uint32_t checksumOf(const std::vector<std::byte>& packed) {
   return static_cast<std::uint32_t>(crc32(0, forZlib(packed.data()), static_cast<uInt>(packed.size())));
 }
 
-constexpr std::uint64_t sectorsFor(std::uint64_t bytes) { return (bytes + sectorSize - 1) / sectorSize; }
+constexpr std::uint64_t sectorsFor(std::uint64_t bytes) { return Common::divideUp(bytes, sectorSize); }
 
 std::vector<std::byte> pack(const std::vector<Entry>& entries) {
   const uLong size = entries.size() * sizeof(Entry);

@@ -1,5 +1,6 @@
 #include "fsdrivers/ext/ext_driver.h"
 
+#include "common/rounding.h"
 #include "fsdrivers/ext/ext_directory.h"
 #include "fsdrivers/ext/ext_file.h"
 #include "resizer/ext/checksums.h"
@@ -225,7 +226,7 @@ void ExtfsDriver::WriteBlockRange(std::uint64_t block, std::uint64_t offset, std
     return WriteBlocksDirect(data.data(), block, data.size() / layout().blockSize);
   }
   const std::uint64_t end = offset + data.size() + zeros;
-  CheckFileBlocks(block, (end + layout().blockSize - 1) / layout().blockSize);
+  CheckFileBlocks(block, Common::divideUp(end, layout().blockSize));
   WriteBytes(PositionOf(block, end) + offset, data, zeros);
 }
 

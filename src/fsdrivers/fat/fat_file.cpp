@@ -1,5 +1,6 @@
 #include "fsdrivers/fat/fat_file.h"
 
+#include "common/rounding.h"
 #include "fsdrivers/fat/fat_handler.h"
 #include "platform/windows/rewrite_request.h"
 #include "resizer/fat/dos_time.h"
@@ -18,7 +19,7 @@ File::FATFile(std::shared_ptr<FATDirectory> directory, std::uint32_t index)
 }
 
 std::uint32_t File::clustersFor(std::uint64_t bytes) const {
-  return static_cast<std::uint32_t>((bytes + clusterBytes() - 1) / clusterBytes());
+  return static_cast<std::uint32_t>(Common::divideUp(bytes, clusterBytes()));
 }
 
 std::uint64_t File::largestSize() const { return (std::uint64_t{1} << 32) - driver_.GetBlockSize(); }

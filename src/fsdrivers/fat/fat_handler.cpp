@@ -1,5 +1,7 @@
 #include "fsdrivers/fat/fat_handler.h"
 
+#include "common/rounding.h"
+
 using resizer::Fat::u16;
 using resizer::Fat::u32;
 using Handler = FATDriver::FATHandler;
@@ -11,8 +13,8 @@ constexpr std::uint32_t windowBytes = 4096;
 constexpr std::uint32_t longestRun = 4096;
 
 std::uint64_t sectorsInUse(const resizer::Fat::Geometry& volume) {
-  const std::uint64_t bytes = (std::uint64_t{volume.endCluster()} * volume.entryWidth + 7) / 8;
-  return (bytes + volume.sectorSize - 1) / volume.sectorSize;
+  const std::uint64_t bytes = Common::divideUp(std::uint64_t{volume.endCluster()} * volume.entryWidth, 8);
+  return Common::divideUp(bytes, volume.sectorSize);
 }
 
 /// Two entries share three bytes. They lie across the borders of sectors, and there are few: the window holds all.

@@ -1,5 +1,6 @@
 #include "fsdrivers/fat/fat_iterator.h"
 
+#include "common/rounding.h"
 #include "resizer/fat/dos_time.h"
 
 using namespace resizer::Fat;
@@ -31,7 +32,7 @@ Common::WString Iterator::GetShortName() {
 
 std::uint64_t Iterator::GetAllocatedSize() {
   const std::uint64_t clusterBytes = directory_->driver().geometry().clusterBytes();
-  if (!entry().isDirectory()) return (GetSize() + clusterBytes - 1) / clusterBytes * clusterBytes;
+  if (!entry().isDirectory()) return Common::roundUp(GetSize(), clusterBytes);
   Chain chain(directory_->driver(), directory_->clusterOf(entry()));
   if (chain.reaches(Slots::mostClusters(directory_->driver()) + 1)) throw FileCorrupt();
   return chain.knownLength() * clusterBytes;

@@ -1,4 +1,5 @@
 // How a driver's reads and writes find their way through its cache or past it.
+#include "common/rounding.h"
 #include "fsdrivers/framework/block_cache.h"
 
 namespace {
@@ -95,7 +96,7 @@ void FileSystemDriver::ReadBlocks(void* buffer, std::uint64_t first, std::uint64
 void FileSystemDriver::ReadBytes(std::uint64_t position, std::span<std::byte> buffer) {
   if (buffer.empty()) return;
   const std::size_t size = GetBlockSize(), skipped = position % size;
-  const std::uint64_t first = position / size, count = (skipped + buffer.size() + size - 1) / size;
+  const std::uint64_t first = position / size, count = Common::divideUp(skipped + buffer.size(), size);
   CheckRange(first, count);
 
   if (buffer.size() >= std::max<std::uint64_t>(smallTransfer, 2 * size)) {
@@ -139,7 +140,7 @@ void FileSystemDriver::WriteBlocks(const void* buffer, std::uint64_t first, std:
 void FileSystemDriver::WriteBytes(std::uint64_t position, std::span<const std::byte> data, std::uint64_t zeros) {
   const std::size_t size = GetBlockSize();
   CheckRange(position / size, zeros / size);  // so that the sum below can't wrap
-  CheckRange(position / size, (position % size + data.size() + zeros + size - 1) / size);
+  CheckRange(position / size, Common::divideUp(position % size + data.size() + zeros, size));
 
   std::vector<std::byte> piece;
   while (!data.empty() || zeros) {

@@ -1,5 +1,7 @@
 #include "fsdrivers/hfsplus/file_content.h"
 
+#include "common/rounding.h"
+
 namespace hfsplus {
 
 void setPermissions(CatalogRecord& record, std::span<const std::byte> permissions) {
@@ -108,9 +110,7 @@ CatalogEntry FileContent::beginChange() {
   return entry;
 }
 
-std::uint64_t FileContent::blocksFor(std::uint64_t size) {
-  return size / driver_.blockSize() + (size % driver_.blockSize() != 0);
-}
+std::uint64_t FileContent::blocksFor(std::uint64_t size) { return Common::divideUp(size, driver_.blockSize()); }
 
 void FileContent::store(CatalogEntry& entry, std::uint64_t size, const ExtentsDescriptorArray& extents,
                         std::size_t oldRecords) {

@@ -1,5 +1,6 @@
 #include "fsdrivers/hfsplus/hfsplus_driver.h"
 
+#include "common/rounding.h"
 #include "fsdrivers/hfsplus/hfsplus_directory.h"
 #include "fsdrivers/hfsplus/hfsplus_file.h"
 
@@ -103,7 +104,7 @@ std::vector<Area> HFSPlusDriver::ownAreas() {
   std::vector<Area> areas;
   const auto addBytes = [&](std::uint64_t first, std::uint64_t end) {
     end = std::min(end, GetVolumeHeader().volumeBytes());
-    const Area blocks = Area::between(first / blockSize(), (end + blockSize() - 1) / blockSize());
+    const Area blocks = Area::between(first / blockSize(), Common::divideUp(end, blockSize()));
     if (!blocks.isEmpty()) areas.push_back(blocks);
   };
   const auto addFork = [&](const Fork& fork) {

@@ -7,6 +7,7 @@
 #include <map>
 #include <set>
 
+#include "common/rounding.h"
 #include "common/trace.h"
 #include "platform/linux/disks/volume.h"
 #include "texts/drive_errors.h"
@@ -63,7 +64,7 @@ class VxSnapshot final : public vx::WriteWatcher, public std::enable_shared_from
 Range Member::wholeClusters(Range range) const {
   if (range.upper() <= origin) return range;
   const std::uint64_t last = range.upper() - origin;
-  const std::uint64_t end = origin + (last + clusterSize - 1) / clusterSize * clusterSize;
+  const std::uint64_t end = origin + Common::roundUp(last, clusterSize);
   const std::uint64_t first =
       range.lower() <= origin ? range.lower() : origin + (range.lower() - origin) / clusterSize * clusterSize;
   return {first, std::min(end, volume->count)};

@@ -11,6 +11,7 @@
 #include <limits>
 
 #include "common/error_codes.h"
+#include "common/rounding.h"
 #include "platform/linux/disks/sysfs.h"
 
 namespace ErrorCode = Common::ErrorCode;
@@ -114,7 +115,7 @@ Common::Error win32_file::mapPosition(FileSectorsRequest& request) const {
   }
   const std::uint64_t skipped = position_ - extent.fe_logical;
   request.sector = (extent.fe_physical + skipped) / sectorSize;
-  request.count = (extent.fe_length - skipped + sectorSize - 1) / sectorSize;
+  request.count = Common::divideUp(extent.fe_length - skipped, sectorSize);
   request.flag = false;
   return {};
 }

@@ -1,6 +1,7 @@
 // How the ext processor finds the file that has a sector: no other structure leads there than the inodes themselves.
 #include <tuple>
 
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/ext/ext_processor.h"
 #include "resizer/ext/extent_node.h"
@@ -95,8 +96,7 @@ void ExtProcessor::forEachFile(const std::function<void(const Inode&)>& use) con
   for (std::uint32_t group = 0; group < its.groupCount; ++group) {
     const std::uint64_t table = groups_->GetInodeTableBlock(group);
     if (table > blockCount_ || its.inodeTableBlocks > blockCount_ - table) continue;  // something else lies there now
-    const std::uint64_t inodes = countWrittenInodes(group),
-                        blocks = (inodes + its.inodesPerBlock - 1) / its.inodesPerBlock;
+    const std::uint64_t inodes = countWrittenInodes(group), blocks = Common::divideUp(inodes, its.inodesPerBlock);
     for (std::uint64_t first = 0; first < blocks; first += mostBlocks) {
       const std::uint64_t count = std::min(mostBlocks, blocks - first);
       if ((bytesRead += count * its.blockSize) > mostTableBytes) throw UnsupportedFS();

@@ -1,5 +1,7 @@
 #include "resizer/fat/check.h"
 
+#include "common/rounding.h"
+
 namespace resizer {
 
 using namespace Fat;
@@ -187,7 +189,7 @@ void FATProcessor::Check::StoreFileSize(std::optional<std::uint64_t> rank, std::
   if (bytes == 0) throw internalError("zero size in StoreFileSize");
   ++(isDirectory ? volume_.directoryCount_ : volume_.fileCount_);
   if (!isDirectory) volume_.dataBytes_ += bytes;
-  std::uint64_t sectors = (bytes + volume_.sectorSize_ - 1) / volume_.sectorSize_;
+  std::uint64_t sectors = Common::divideUp(bytes, volume_.sectorSize_);
   volume_.clusterNeeds_ += ClusterNeeds::of(sectors);
   if (mode_ != Mode::full || !rank) return;
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "common/rounding.h"
 #include "resizer/fat/check.h"
 #include "resizer/fat/dos_time.h"
 
@@ -101,7 +102,7 @@ std::uint32_t FATProcessor::rootSectorsInUse() const {
   const std::uint32_t entriesInSector = sectorSize_ / sizeof(DirectoryEntry);
   // A full directory has no room for the label that is counted.
   const std::uint32_t entries = std::min<std::uint32_t>(rootEntriesInUse_, DirectoryEntry::mostInDirectory);
-  return (entries + entriesInSector - 1) / entriesInSector;
+  return Common::divideUp(entries, entriesInSector);
 }
 
 Directory FATProcessor::readDirectory(std::uint64_t firstRank) const {

@@ -4,6 +4,7 @@
 #include <bit>
 #include <optional>
 
+#include "common/rounding.h"
 #include "resizer/fat/layout.h"
 
 namespace resizer::Fat {
@@ -40,7 +41,7 @@ struct Geometry {
   /// What a table needs for all clusters.
   std::uint32_t GetFATSectors() const {
     const std::uint64_t bits = std::uint64_t{endCluster()} * entryWidth, sectorBits = std::uint64_t{sectorSize} * 8;
-    return static_cast<std::uint32_t>((bits + sectorBits - 1) / sectorBits);
+    return static_cast<std::uint32_t>(Common::divideUp(bits, sectorBits));
   }
 
   std::uint64_t tableStart(std::uint32_t number) const {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "common/rounding.h"
 #include "resizer/fat/names.h"
 #include "resizer/framework/upcase_table.h"
 
@@ -68,7 +69,7 @@ WString MakeUniqueDirectoryName(const Directory& root, const WString& name) {
 std::uint32_t mostEntriesForName(std::size_t length, std::uint32_t rootEntries) {
   constexpr std::size_t unitsInPart = 13;
   const std::size_t suffix = (" (" + std::to_string(rootEntries) + ")").size();
-  return static_cast<std::uint32_t>((std::min(length + suffix, longestName) + unitsInPart - 1) / unitsInPart + 1);
+  return static_cast<std::uint32_t>(Common::divideUp(std::min(length + suffix, longestName), unitsInPart) + 1);
 }
 
 void AddMergedDirectoryEntry(Directory& root, const WString& name, std::uint32_t cluster) {

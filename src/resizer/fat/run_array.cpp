@@ -4,6 +4,7 @@
 #include <bit>
 #include <limits>
 
+#include "common/rounding.h"
 #include "resizer/errors.h"
 
 namespace resizer::Fat {
@@ -81,7 +82,7 @@ std::int64_t RunArray::decode(std::int32_t code, std::size_t place) const {
 void RunArray::Reset(std::uint64_t size, std::int64_t number) {
   size_ = size;
   pages_.clear();
-  pages_.resize((size + pageSize - 1) / pageSize, Page(encode(number, 0)));
+  pages_.resize(Common::divideUp(size, pageSize), Page(encode(number, 0)));
 }
 
 std::int64_t RunArray::operator[](std::uint64_t index) const {
@@ -98,7 +99,7 @@ RunArray::Run RunArray::runFrom(std::uint64_t index) const {
 void RunArray::append(Run run) {
   const std::uint64_t index = size_;
   size_ += run.count;
-  if (size_ > pages_.size() * pageSize) pages_.resize((size_ + pageSize - 1) / pageSize, Page(encode(-1, 0)));
+  if (size_ > pages_.size() * pageSize) pages_.resize(Common::divideUp(size_, pageSize), Page(encode(-1, 0)));
   set(index, run);
 }
 

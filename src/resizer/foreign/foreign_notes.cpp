@@ -10,6 +10,7 @@
 #include <utility>
 
 #include "common/byte_view.h"
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
 #include "resizer/foreign/guest_table.h"
@@ -354,7 +355,7 @@ void ForeignNotes::addCutOff(const GenericPartitionInfo& volume) {
 }
 
 void ForeignNotes::examineNextBoundary(Fdisk::SimpleDisk& disk, std::uint64_t sector) {
-  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize(), start = (sector + mebibyte - 1) / mebibyte * mebibyte;
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize(), start = Common::roundUp(sector, mebibyte);
   if (start > disk.lastSector() || !boundaries_.insert(start).second) return;
   const std::vector<std::string> found = findSignatures(disk, start, disk.lastSector() + 1 - start, LookAt::head);
   if (!found.empty() && std::ranges::all_of(found, isOfLibraryAlone)) {

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <set>
 
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/remains.h"
@@ -25,7 +26,7 @@ class Image : public Fdisk::SimpleDisk {
   }
   Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
     const std::uint64_t unit = disk_.sectorSize(), place = first * sectorSize_, size = count * sectorSize_;
-    const std::uint64_t sectors = (place % unit + size + unit - 1) / unit;
+    const std::uint64_t sectors = Common::divideUp(place % unit + size, unit);
     Fdisk::AlignedBuffer bytes(sectors * unit);
     const Common::Error error = disk_.io(IoOp::Read, first_ + place / unit, bytes.data(), sectors);
     if (error.ok()) std::memcpy(buffer, bytes.data() + place % unit, size);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "common/rounding.h"
 #include "resizer/errors.h"
 
 namespace resizer {
@@ -90,7 +91,7 @@ void ClearBits(std::span<std::byte> bytes, std::uint64_t first, std::uint64_t la
 void Bitmap::ThrowInvalidIndex() { throw internalError("invalid bitmap index"); }
 
 void Bitmap::Resize(std::uint64_t bits, std::size_t minimumBytes) {
-  words_.assign(std::max<std::uint64_t>(bits / 64 + (bits % 64 != 0), (minimumBytes + 7) / 8), 0);
+  words_.assign(std::max(Common::divideUp(bits, 64), Common::divideUp(minimumBytes, 8)), 0);
   bits_ = bits;
 }
 

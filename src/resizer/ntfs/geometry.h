@@ -3,12 +3,13 @@
 
 #include <optional>
 
+#include "common/rounding.h"
 #include "resizer/ntfs/layout.h"
 
 namespace resizer::Ntfs {
 
-constexpr std::uint64_t divideUp(std::uint64_t value, std::uint64_t unit) { return value / unit + (value % unit != 0); }
-constexpr std::uint64_t roundUp(std::uint64_t value, std::uint64_t unit) { return divideUp(value, unit) * unit; }
+using Common::divideUp;
+using Common::roundUp;
 
 /// Attributes, entries of their list and entries of an index all begin at multiples of this.
 constexpr std::size_t alignment = 8;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/framework/boot_record.h"
 #include "resizer/framework/copy_pipeline.h"
@@ -11,7 +12,7 @@ namespace resizer {
 /// Sectors of one size in those of another, of which it is a multiple or a part. A part counts as a whole one.
 static std::uint64_t convert(std::uint64_t sectors, std::uint32_t from, std::uint32_t to) {
   if (from >= to) return sectors * (from / to);
-  return sectors / (to / from) + (sectors % (to / from) != 0);
+  return Common::divideUp(sectors, to / from);
 }
 
 /// Whether the file system states the size of its sectors.

@@ -3,6 +3,7 @@
 
 #include <bit>
 
+#include "common/rounding.h"
 #include "resizer/reiserfs/layout.h"
 
 namespace resizer {
@@ -25,7 +26,7 @@ struct Geometry {
   std::uint64_t reservedEnd() const { return journalHeader() + 1; }
 
   std::uint64_t groupSize() const { return 8 * blockSize; }
-  std::uint64_t groupCount() const { return (blockCount + groupSize() - 1) / groupSize(); }
+  std::uint64_t groupCount() const { return Common::divideUp(blockCount, groupSize()); }
   std::uint64_t bitmapOf(std::uint64_t group) const { return group == 0 ? superblock() + 1 : group * groupSize(); }
   /// Past 65,535 the field holds 0.
   std::uint16_t statedGroupCount() const {

@@ -12,6 +12,7 @@
 #include "boot/maker_loader/loader_mbr.h"
 #include "boot/starting/loader_file.h"
 #include "boot/views/finders.h"
+#include "common/rounding.h"
 #include "engine/marked_partitions.h"
 #include "support/machine.h"
 #include "support/temporary_folder.h"
@@ -196,7 +197,7 @@ TEST_P(MakerLoaderInGuest, FindsItsFilesByEachCopyOfTheMapsOfARedundantImage) {
     for (unsigned position = 0; position < 16; ++position) {
       LoaderArea area;
       area.open(bootSector, position);
-      const auto blocks = divideRoundUp(static_cast<std::uint32_t>(greeting.size()), area.blockSize());
+      const auto blocks = static_cast<std::uint32_t>(Common::divideUp(greeting.size(), area.blockSize()));
       std::string text(std::size_t{blocks} * area.blockSize(), '\0');
       ASSERT_TRUE(area.readBlocks(reinterpret_cast<std::byte*>(text.data()), 1, blocks).ok());
       EXPECT_EQ(text.substr(0, greeting.size()), greeting) << position;

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "common/rounding.h"
+
 namespace Fdisk::Ldm {
 
 namespace {
@@ -186,7 +188,7 @@ std::uint64_t chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t tot
     const std::uint32_t width = strategy & spread ? widths.most - tried : widths.least + tried;
     if (width <= widths.parity || granularity == 0) break;
     const std::uint64_t row = std::uint64_t{width - widths.parity} * granularity;
-    const std::uint64_t column = granularity * (total / row + (total % row != 0));
+    const std::uint64_t column = granularity * Common::divideUp(total, row);
     for (SpaceCandidate& candidate : candidates) candidate.selected = candidate.amount >= column;
     auto selected = static_cast<std::uint32_t>(std::ranges::count_if(candidates, &SpaceCandidate::selected));
     if (selected < width) continue;

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "common/rounding.h"
+
 namespace Fdisk::Ldm {
 
 std::vector<std::uint64_t> ridsOf(const std::vector<const Vblk*>& records) {
@@ -35,7 +37,7 @@ std::uint64_t dataColumnsOf(const PlexFields& plex) {
 std::uint64_t columnSizeFor(const PlexFields& plex, std::uint64_t volumeSize) {
   if (plex.Layout == PlexFields::concatenated) return volumeSize;
   const std::uint64_t row = dataColumnsOf(plex) * plex.StripeSiz;
-  return row == 0 ? 0 : (volumeSize / row + (volumeSize % row != 0)) * plex.StripeSiz;
+  return row == 0 ? 0 : Common::divideUp(volumeSize, row) * plex.StripeSiz;
 }
 
 std::uint64_t columnEnd(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t column) {

@@ -1,5 +1,6 @@
 #include "fsdrivers/hfsplus/btree/special_file_with_btree.h"
 
+#include "common/rounding.h"
 #include "fsdrivers/hfsplus/hfsplus_driver.h"
 
 namespace hfsplus {
@@ -16,7 +17,7 @@ bool SpecialFileWithBTree::makeRoom(std::size_t bytes) {
 
   const auto blocksFor = [&](std::uint64_t size) {
     const std::uint64_t unit = std::uint64_t{GetBlocksPerNode()} * driver_.blockSize();
-    return static_cast<std::uint32_t>((size + unit - 1) / unit * GetBlocksPerNode());
+    return static_cast<std::uint32_t>(Common::divideUp(size, unit) * GetBlocksPerNode());
   };
   const std::uint32_t least =
       blocksFor((needed - header().freeNodes.value() + 1) * nodeSize());  // one may hold the map

@@ -1,6 +1,7 @@
 // Where the blocks of a fork lie.
 #pragma once
 
+#include "common/rounding.h"
 #include "fsdrivers/hfsplus/allocation/area_limits.h"
 #include "fsdrivers/hfsplus/layout.h"
 
@@ -13,7 +14,7 @@ class ExtentsDescriptorArray {
 
   std::span<const Area> areas() const { return areas_; }
   std::uint32_t totalBlocks() const { return ends_.empty() ? 0 : ends_.back(); }
-  std::size_t recordCount() const { return (areas_.size() + inRecord - 1) / inRecord; }
+  std::size_t recordCount() const { return Common::divideUp(areas_.size(), inRecord); }
 
   /// Up to the first empty one. Throws FileCorrupt for any that leaves a volume of so many blocks.
   void Append(const ExtentRecord& record, std::uint32_t volumeBlocks);

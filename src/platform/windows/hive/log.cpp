@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "common/byte_view.h"
+#include "common/rounding.h"
 
 namespace Fdisk {
 namespace {
@@ -88,7 +89,7 @@ std::optional<Change> readDirtyBlocks(ByteView log, const BaseBlock& header) {
   if (!signature || !is(*signature, "DIRT")) return {};
   Change change{header.primarySequence.value(), header.binsSize.value(), header.flags.value()};
   const std::uint64_t blocks = change.binsSize / blockSize, bitsAt = sector + sizeof *signature;
-  std::uint64_t place = (bitsAt + blocks / 8 + sector - 1) / sector * sector;
+  std::uint64_t place = Common::roundUp(bitsAt + blocks / 8, sector);
   for (std::uint64_t block = 0; block < blocks; ++block) {
     const auto bits = log.at<std::uint8_t>(bitsAt + block / 8);
     if (!bits) return {};

@@ -1,5 +1,6 @@
 #include "resizer/ext/check/check_processors.h"
 
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/ext/check/folder_block.h"
 #include "resizer/ext/extent_node.h"
@@ -77,7 +78,7 @@ void FastCheckInodeProcessor::OnInodeCounted(std::uint64_t mapBlocks) {
 
 void FastCheckInodeProcessor::checkSize() {
   constexpr std::uint64_t largestSmallFile = 0x7FFFFFFF;
-  const std::uint64_t length = inode_.size() / layout_.blockSize + (inode_.size() % layout_.blockSize != 0);
+  const std::uint64_t length = Common::divideUp(inode_.size(), layout_.blockSize);
   if (isFolder() && length != writtenEnd_) throw InvalidFileSize();
   // The next mount would go on cutting it short, and a copy has no orphans.
   if (usage_.isOrphanToTruncate(index_) && writtenEnd_ > length) throw UnfinishedTransactions();

@@ -1,4 +1,5 @@
 // The ext processor's quick look at a volume, and its full check.
+#include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/ext/check/volume_check.h"
 #include "resizer/ext/inode_fields.h"
@@ -60,7 +61,7 @@ void ExtProcessor::measure() {
   if (census_.journalInode == 0) return;
   const Inode journal = ReadJournalInode();
   if (journal.type() != Inode::regularFile || journal.links.value() == 0) throw CorruptInode();
-  census_.journalLength = (journal.size() + blockSize() - 1) / blockSize();
+  census_.journalLength = Common::divideUp(journal.size(), blockSize());
   census_.journalBlocks = GetInodeBlocks(journal, super_);
 }
 

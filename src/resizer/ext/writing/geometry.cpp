@@ -2,12 +2,14 @@
 
 #include <limits>
 
+#include "common/rounding.h"
+
 namespace resizer::Ext {
 
-namespace {
+using Common::divideUp;
+using Common::roundUp;
 
-std::uint64_t dividedUp(std::uint64_t number, std::uint64_t divisor) { return (number + divisor - 1) / divisor; }
-std::uint64_t roundedUp(std::uint64_t number, std::uint64_t unit) { return dividedUp(number, unit) * unit; }
+namespace {
 
 class Fitting {
  public:
@@ -19,8 +21,8 @@ class Fitting {
         inodesPerBlock_(blockSize_ / super.bytesPerInode()) {}
 
   /// The inodes of a group fill whole bytes of its bitmap.
-  std::uint64_t tableStep() const { return dividedUp(8, inodesPerBlock_); }
-  std::uint64_t groupsOf(std::uint64_t blocks) const { return dividedUp(blocks - first(), groupSize_); }
+  std::uint64_t tableStep() const { return divideUp(8, inodesPerBlock_); }
+  std::uint64_t groupsOf(std::uint64_t blocks) const { return divideUp(blocks - first(), groupSize_); }
   std::uint64_t endOf(std::uint64_t groups) const { return first() + groups * groupSize_; }
 
   /// Descriptors leave half of the first group to others.
@@ -30,9 +32,8 @@ class Fitting {
 
   /// The reserved inodes and the one behind them lie in the first group.
   std::uint64_t smallestTable(std::uint64_t groups) const {
-    const std::uint64_t inodes =
-        std::max<std::uint64_t>(dividedUp(demand_.inodes, groups), super_.firstOrdinaryInode());
-    return roundedUp(dividedUp(inodes, inodesPerBlock_), tableStep());
+    const std::uint64_t inodes = std::max<std::uint64_t>(divideUp(demand_.inodes, groups), super_.firstOrdinaryInode());
+    return roundUp(divideUp(inodes, inodesPerBlock_), tableStep());
   }
 
   std::uint64_t wantedTable(std::uint64_t blocks, std::uint64_t bytesPerInode) const {
@@ -108,8 +109,7 @@ bool calculateSmallest(Superblock& super, std::uint64_t room, const Demand& dema
 void trimOnlyGroup(Superblock& super) {
   const Layout layout(super);
   if (layout.groupCount != 1) return;
-  super.blocksPerGroup =
-      static_cast<std::uint32_t>(roundedUp(std::max(layout.groupLength(0), layout.inodesPerGroup), 8));
+  super.blocksPerGroup = static_cast<std::uint32_t>(roundUp(std::max(layout.groupLength(0), layout.inodesPerGroup), 8));
   super.clustersPerGroup = super.blocksPerGroup;
 }
 
