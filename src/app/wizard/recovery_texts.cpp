@@ -94,7 +94,8 @@ TextId reasonOf(const FoundPartition& find) {
     case Doubt::none:
       break;
   }
-  return find.state == FoundPartition::conflicting ? Text::reasonExcluded : Text::reasonNotTicked;
+  if (find.state != FoundPartition::conflicting) return Text::reasonNotTicked;
+  return find.lacksEntry && !find.lacksDisk ? Text::reasonWithoutEntry : Text::reasonExcluded;
 }
 
 WString withReason(const FoundPartition& find) {
@@ -243,7 +244,7 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
     }
     const bool competes = find.isCertain() || find.isNoFile;
     if (!competes || std::ranges::none_of(finds, excludes)) continue;
-    lines.push_back(fillText(Text::listedFind, contentsAndPlaceOf(find)));
+    lines.push_back(find.lacksEntry ? withReason(find) : fillText(Text::listedFind, contentsAndPlaceOf(find)));
   }
   return join(firstFew(std::move(lines)));
 }
