@@ -67,6 +67,15 @@ TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
   see("Found, Older");
 }
 
+TEST_F(InTrouble, AnInstallerOnTheWrongDiskIsNamedWithAWayOut) {
+  startInTrouble("overwritten");
+  pass({welcome});
+  see("installer lies at the start of disk1.img");
+  press("Go on");
+  pass({mode, search});
+  see("of disk2.img: the image of a CD or an installer was written there");
+}
+
 TEST_F(InTrouble, WhatGoesFromATableIsSaidBeforeAndAfterTheChoice) {
   startInTrouble("two-tables");
   pass({welcome, mode, search});

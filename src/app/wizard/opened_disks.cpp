@@ -40,7 +40,9 @@ void addListedDisks(Disks& disks) {
     } else if (lu_api_get(Ask::coveringType) != 0) {
       disks.addLine(fill(Text::diskIsForeign, LuProcessor::getDiskName().toWString()));
     } else if (const auto* kind = reinterpret_cast<const char16_t*>(lu_api_get(Ask::diskForeignKind))) {
-      disks.addLine(fill(Text::diskIsOneVolume, LuProcessor::getDiskName().toWString(), kind));
+      // Written to the wrong disk, it covers only the start. Any other volume may need the whole disk.
+      const TextId text = kind == std::u16string_view(u"ISO 9660") ? Text::diskIsDiscImage : Text::diskIsOneVolume;
+      disks.addLine(fill(text, LuProcessor::getDiskName().toWString(), kind));
     } else if (lu_api_get(Ask::diskInUse)) {
       disks.addLine(fill(Text::diskIsInUse, LuProcessor::getDiskName().toWString()));
     } else {

@@ -115,6 +115,8 @@ TextId lineFor(ForeignVolume::Obstacle obstacle) {
   switch (obstacle) {
     case ForeignVolume::Obstacle::diskStart:
       return Text::volumeFromDiskStartLine;
+    case ForeignVolume::Obstacle::discImage:
+      return Text::discImageLine;
     case ForeignVolume::Obstacle::diskEnd:
       return Text::volumePastDiskEndLine;
     case ForeignVolume::Obstacle::sectorSize:

@@ -323,7 +323,9 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
       const std::uint64_t length = signature.ends_with("_raid_member") ? sectors
                                    : signature == "iso9660"            ? measureIso9660(disk)
                                                                        : 0;
-      volumes.push_back({0, std::min(length, sectors), 0, kindOf(signature)});
+      volumes.push_back({.length = std::min(length, sectors),
+                         .kind = kindOf(signature),
+                         .obstacle = signature == "iso9660" ? Obstacle::discImage : Obstacle::kind});
     } else if (!hasPartitions && foreignKindOf(signature).empty()) {
       if (const std::uint64_t length = measureOwnVolume(disk))
         volumes.push_back({.length = length, .kind = kindOf(signature), .obstacle = Obstacle::diskStart});

@@ -36,6 +36,7 @@ class ForeignNotes {
   enum class Obstacle : std::uint8_t {
     kind,        // it isn't one that the program restores
     diskStart,   // it begins with the disk
+    discImage,   // it is the image of a CD or an installer, written over the disk's start
     diskEnd,     // it reaches past the disk's end
     sectorSize,  // not a volume: a table that was made for sectors of another size
   };
