@@ -41,7 +41,6 @@ INSTANTIATE_TEST_SUITE_P(
         Trouble{"damaged-place", {welcome, mode, search, result}, "couldn't be read and may hide a partition"},
         Trouble{"overlap", {welcome, mode, search}, "“NEWER”, FAT32, 64 MB (on disk1.img from 33 MB to 97 MB)"},
         Trouble{"half-covered", {welcome, mode, search}, "it overlaps disk1.img1"},
-        Trouble{"full-table", {welcome, mode, search}, "the partition table has no room for it. If another partition"},
         Trouble{"lost-btrfs", {welcome, mode, search}, "A lost Btrfs volume of 128 MB (on disk1.img from 65 MB)"},
         Trouble{"lost-btrfs", {welcome, mode, search}, "disk1.img, Btrfs, 128 MB"},
         Trouble{"lost-btrfs", {welcome, mode, search}, "disk1.img1, Btrfs"}),
@@ -65,6 +64,15 @@ TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
   press("Back");
   pass({conflict});
   see("Found, Older");
+}
+
+TEST_F(InTrouble, WhatTheTableHasNoRoomForIsMissingWithAWayOut) {
+  startInTrouble("full-table");
+  pass({welcome, mode, search, "the partition table has no room for it. If another partition"});
+  press("Photos");
+  pass({"Will be restored, Photos", result});
+  press("Proceed");
+  see("Some of your partitions are back, but not all.");
 }
 
 TEST_F(InTrouble, AnInstallerOnTheWrongDiskIsNamedWithAWayOut) {

@@ -38,7 +38,8 @@ std::vector<FoundPartition> SearchNews::takeBlockedFinds() {
     const bool isOlder = std::ranges::any_of(finds, [&](const FoundPartition& next) {
       return next.isHidden && next.disk == find.disk && next.start >= find.start && isOutdated(next);
     });
-    (find.isHidden && !isOlder ? blocked : others).push_back(find);
+    const bool isSound = find.isCertain() && find.rivals.empty(), lacksRoom = find.lacksEntry && !find.lacksDisk;
+    ((find.isHidden && !isOlder) || (isSound && lacksRoom) ? blocked : others).push_back(find);
   }
   finds = std::move(others);
   return blocked;

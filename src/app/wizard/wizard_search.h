@@ -21,7 +21,7 @@ struct SearchNews {
   bool hasUncertainFinds() const;
   /// Others are only shown: they lie under a partition.
   bool hasRestorableFinds() const { return hasCertainFinds() || hasUncertainFinds(); }
-  /// Takes out those that nothing but a reserved partition keeps off. The user can delete that.
+  /// Takes out those that only a reserved partition or a full table keeps off. The user can delete what is in the way.
   std::vector<FoundPartition> takeBlockedFinds();
   /// Whether there are only such finds. No other search helps then.
   bool hasOnlyBlockedFinds() const;
