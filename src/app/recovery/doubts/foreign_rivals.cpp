@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "app/recovery/doubts/foreign_volumes.h"
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
@@ -33,6 +32,16 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
   return latest != 0 && latest + resizer::RaidUse::day < lastUse;
 }
 
+/// Whether a volume that tells no length may lie over the find. One that has lost its keys doesn't, nor one that begins
+/// in a find which took its place.
+static bool mayReachOver(const Surroundings& around, const ForeignVolume& volume, const FoundPartition& find) {
+  const auto isWrittenOver = [&](const ForeignNote& note) { return note.start == volume.start && note.isWrittenOver; };
+  const auto hasItsPlace = [](const FoundPartition& other) { return other.isCertain() && other.rivals.empty(); };
+  return !volume.tellsLength && volume.start < find.start &&
+         around.regionAt(volume.start) == around.regionAt(find.start) && around.oldLengthAt(volume.start) == 0 &&
+         std::ranges::none_of(around.notes.volumes, isWrittenOver) && !around.findAround(volume.start, hasItsPlace);
+}
+
 /// The first partition of a newer table would lie over the find's start, if nothing was lost in front of it. Only a
 /// reserved one leaves that as it was.
 static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
@@ -44,7 +53,8 @@ static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find
       std::ranges::any_of(around.finds, [&](const auto* f) { return f->isCertain() && endsInFront(f->volumeEnd()); }) ||
       std::ranges::any_of(around.foreignVolumes,
                           [&](const auto& v) { return v.tellsLength && endsInFront(v.start + v.length); });
-  return hasNeighbour && !find.isPartlyOverwritten && !endlessVolumeBefore(around, find.start, region) &&
+  const auto mayReachFind = [&](const ForeignVolume& v) { return mayReachOver(around, v, find); };
+  return hasNeighbour && !find.isPartlyOverwritten && std::ranges::none_of(around.foreignVolumes, mayReachFind) &&
          note.start - find.start > largestReserved;
 }
 
@@ -53,8 +63,7 @@ static void addVolumeThatItCutsOff(const Surroundings& around, FoundPartition& f
   const std::uint64_t size = around.disk.sectorSize();
   const std::uint64_t shortest = bytesPassedInSilence((around.disk.lastSector() + 1) * size) / size;
   const auto found = std::ranges::find_if(around.foreignVolumes, [&](const ForeignVolume& v) {
-    return !v.tellsLength && v.length < shortest && find.follows(v.start + v.length) &&
-           around.oldLengthAt(v.start) == 0;
+    return v.length < shortest && find.follows(v.start + v.length) && mayReachOver(around, v, find);
   });
   if (found == around.foreignVolumes.end()) return;
   find.rivals.emplace_back(found->start, find.volumeEnd());
