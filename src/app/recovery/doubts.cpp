@@ -101,7 +101,10 @@ static void tellEngine(const Surroundings& around) {
     const FoundPartition* host = certainHostOf(around, volume);
     const std::uint64_t length = host ? std::min(volume.length, host->volumeEnd() - volume.start) : volume.length;
     const auto standing = volume.tellsLength || host ? LostVolume::foreign : LostVolume::foreignWithoutEnd;
-    told.push_back({volume.start, length, standing});
+    // The image of an installer leaves its first 32 KiB to tables.
+    const bool isDiscImage = volume.obstacle == ForeignVolume::Obstacle::discImage;
+    const std::uint64_t free = isDiscImage ? std::min(length, std::uint64_t{32 << 10} / around.disk.sectorSize()) : 0;
+    told.push_back({volume.start + free, length - free, standing});
   }
 }
 

@@ -875,6 +875,13 @@ const Case cases[] = {
       at(81, 119, ext4)},
      "1+20 81+119 XFS:21+60",
      "dos 1:1+20 2:81+119"},
+    {"AnInstallersImageOverTheStartOfAGptDisk",
+     {table("label: gpt\\n1M,20M\\n21M,60M\\n81M,100M"), at(21, 60, ext4), at(81, 100, ext4),
+      shell("seq 1000000 > $disk.f; xorriso -as mkisofs -quiet -o $disk.iso $disk.f; dd if=$disk.iso of=$disk conv=notrunc; "
+            "rm $disk.iso $disk.f; echo 'label: dos' | sfdisk -q --wipe never $disk")},
+     "21+60 81+100 ISO 9660:0+7",
+     "gpt 1:1+20 2:21+60 3:81+100",
+     Sectors{0, 1, 2, 200 * MiB - 1}},
     {"AnXfsInADiskImageThatWasDeletedFromAFind",
      {emptyTable, at(1, 100, ext4), guestDisk(20 * MiB, 40 * MiB, {table("label: dos\\n1M,32M"), at(1, 32, xfs)})},
      "1+100 XFS:21+32",
