@@ -119,6 +119,44 @@ TEST_F(QueueOfGroup, ShowsThePartitionsOfADisksCopy) {
   EXPECT_EQ(idsAfter({6000, 5000}), both);
 }
 
+/// Two computers had one each, and only now both are shown.
+TEST_F(QueueOfGroup, TellsTheHalvesOfAMirrorApart) {
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  stddisk& group = *findDiskByNumber(static_cast<std::uint32_t>(groupDisk()));
+  const auto idsAfter = [&](const std::vector<std::uint32_t>& halves) {
+    for (holder* item = group.holders.head; item; item = item->link.next) item->unconfirmed = true;
+    for (const std::uint32_t disk : halves) {
+      Fdisk::LdmLocation half({{0, {disk, 100, 100}}}, nullptr, false, false);
+      half.volumeGuid = {1};
+      half.volumeType = LdmVolType::Simple;
+      half.state = static_cast<std::uint32_t>(LdmVolumeState::Healthy);
+      Fdisk::Old::PortionFillGuid(group).visitLdm(half);
+    }
+    std::map<std::uint32_t, std::uint32_t> ids;
+    for (const holder* item = group.holders.head; item; item = item->link.next) {
+      if (!item->unconfirmed) ids[item->getExtents().front().diskId] = item->getId();
+    }
+    return ids;
+  };
+  const std::uint32_t first = nextDisk(nullptr)->getNumber(), second = nextDisk(nextDisk(nullptr))->getNumber();
+  const auto before = idsAfter({second}), after = idsAfter({first, second});
+  ASSERT_EQ(after.size(), 2u);
+  EXPECT_EQ(after.at(second), before.at(second)) << "what is known of a volume goes by its id";
+}
+
+TEST_F(QueueOfGroup, SaysThatAnIdentifierMayMeanTheOtherHalfOfAMirror) {
+  changeHost(disks.image(1), *disks.read().findDiskById(1));
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const auto halves = shown();
+  EXPECT_EQ(halves.size(), 2u);
+  for (const auto& [id, half] : halves) {
+    lu_api_set(Do::selectHolderId, id);
+    const Common::WString text = reinterpret_cast<const char16_t*>(lu_api_get(Ask::partitionIdentifier));
+    lu_api_set(Do::selectPartitionByIdentifier, reinterpret_cast<std::uint64_t>(text.c_str()));
+    EXPECT_EQ(lastError().code(), EngineError::identifierUncertain);
+  }
+}
+
 TEST_F(QueueOfGroup, MakesAndCopiesVolumes) {
   const Recovery recovery(paths(), {}, engineStartsWithCore);
   const auto before = shown();

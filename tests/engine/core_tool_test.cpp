@@ -11,6 +11,7 @@
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/errors.h"
 #include "resizer/fs_type.h"
+#include "support/disk_group.h"
 #include "support/loop_device.h"
 
 using namespace Fdisk;
@@ -122,6 +123,19 @@ TEST(CoreTool, TurnsADynamicDiskWithTheMarkOfARaidOverItsEntriesBack) {
               testing::AllOf(testing::StartsWith("disk 1 gpt dynamic\n"), HasSubstr("\nok\nok\ndisk 1 gpt basic\n"),
                              testing::EndsWith("\nok\n0\n")));
   EXPECT_THAT(outputOf("sgdisk -v " + disk.path()), HasSubstr("No problems found"));
+}
+
+TEST(CoreTool, DeletesNoVolumeWhoseGuidAnotherHas) {
+  DynamicDisks disks;
+  disks.add(false, 100000);
+  const Ldm::LdmDisk disk = disks.makeGroup().disks.front();
+  const std::string created = tool(disks.image(1).path(), "create simple 100 1\n");
+  ASSERT_THAT(created, testing::StartsWith("volume "));
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  changeHost(disks.image(2), disk);
+  const std::string both = disks.image(1).path() + ':' + disks.image(2).path(), guid = created.substr(7, 36);
+  for (const char* command : {"delete ", "remove "}) EXPECT_EQ(tool(both, command + guid + "\n"), "2\n") << command;
+  EXPECT_EQ(tool(disks.image(1).path(), "delete " + guid + "\n"), "ok\n0\n");
 }
 
 TEST(CoreTool, GoesOnAfterAnErrorButNotAfterNonsense) {

@@ -2667,18 +2667,6 @@ TEST_F(GroupWithAPast, MakesNoDiskBasicWhoseHeadersAreLost) {
             Fdisk::ErrorCode::ldmStructureDamaged);
 }
 
-/// The disk was in another computer when its group moved to this one.
-void changeHost(DiskImage& image, const LdmDisk& disk) {
-  for (const std::uint64_t place : disk.privHeadSectors()) {
-    std::vector<std::byte> sector = image.sector(place);
-    PrivHead head;
-    std::memcpy(&head, sector.data(), sizeof head);
-    head.hostGuid[0] = 'x';
-    head.checksum = checksumOf(head);
-    image.setSector(place, bytesOf(head));
-  }
-}
-
 std::vector<const Fdisk::PSPortion*> portionsOf(const CoreBench& core, const RecordGuid& volume) {
   std::vector<const Fdisk::PSPortion*> found;
   for (const auto& [id, portion] : core.head()) {
@@ -2701,6 +2689,22 @@ TEST_F(GroupWithAPast, ShowsBothHalvesWhereEitherComputerMayHaveWrittenLast) {
 
   CoreBench core({&disks.image(1), &disks.image(2)});
   EXPECT_EQ(portionsOf(core, group.records.fieldsOf<VolumeFields>(mirror.rid)->GUID).size(), 2u);
+}
+
+TEST_F(GroupWithAPast, ShowsAVolumeOnADiskAndOnItsCopyWhereEitherComputerMayHaveWrittenLast) {
+  makeGroup(1);
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  const LdmDiskGroup group = disks.read();
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  for (const std::uint32_t id : {1, 2}) {
+    disks.take(3 - id);
+    make(LdmVolType::Simple, 100, {id});
+    disks.putBack(3 - id);
+  }
+  changeHost(disks.image(2), *group.findDiskById(1));
+
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  EXPECT_EQ(portionsOf(core, group.records.fieldsOf<VolumeFields>(volume.rid)->GUID).size(), 2u);
 }
 
 TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {

@@ -1,5 +1,6 @@
 #include "support/disk_group.h"
 
+#include <cstring>
 #include <map>
 #include <stdexcept>
 
@@ -79,6 +80,17 @@ std::string DynamicDisks::ldmtool(const std::string& command) const {
   std::string call = "ldmtool";
   for (const auto& [id, disk] : disks_) call += " -d " + image(id).path();
   return outputOf(call + " " + command + " 2>/dev/null");
+}
+
+void changeHost(DiskImage& image, const LdmDisk& disk) {
+  for (const std::uint64_t place : disk.privHeadSectors()) {
+    std::vector<std::byte> sector = image.sector(place);
+    PrivHead head;
+    std::memcpy(&head, sector.data(), sizeof head);
+    head.hostGuid[0] = 'x';
+    head.checksum = checksumOf(head);
+    image.setSector(place, bytesOf(head));
+  }
 }
 
 VolumeOfGroup::VolumeOfGroup(const LdmDiskGroup& group, const Vblk& volume, const DM::SectorDisks& disks)

@@ -41,6 +41,9 @@ class DynamicDisks {
   Fdisk::DM::SectorDisks disks_;
 };
 
+/// From now on the disk was last used in another computer. Its headers are where the given one has them.
+void changeHost(DiskImage& image, const Fdisk::Ldm::LdmDisk& disk);
+
 /// A volume as the program reads and writes it. The disks must outlive it.
 class VolumeOfGroup {
  public:

@@ -231,12 +231,21 @@ void commit(const Words&) {
 
 // Dynamic volumes.
 
+/// Of two that have the GUID, any may hold what is wanted.
+template <class Volume>
+Volume& theOnly(const std::vector<Volume*>& volumes) {
+  if (volumes.empty()) throw Error(ErrorCode::noPortion);
+  if (volumes.size() > 1) throw WrongUse{"several volumes have this GUID. Leave out the disks of the others"};
+  return *volumes.front();
+}
+
 const PSPortion& findVolumePortion(const std::string& guid) {
+  std::vector<const PSPortion*> found;
   for (const auto& [id, portion] : headLayer()) {
     const auto* volume = portion.freeSpace ? nullptr : portion.locationAs<LdmLocation>();
-    if (volume && guidOf(*volume) == guid) return portion;
+    if (volume && guidOf(*volume) == guid) found.push_back(&portion);
   }
-  throw Error(ErrorCode::noPortion);
+  return theOnly(found);
 }
 
 /// In pieces that divide no sector.
@@ -266,11 +275,12 @@ void dump(const Words& words) {
 holder& findVolumeHolder(const std::string& guid) {
   Common::Guid wanted;
   if (!Common::Guid::fromString(wanted, guid.c_str())) throw WrongUse{"no volume: " + guid};
+  std::vector<holder*> found;
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) {
     if (item->isPartition() && item->getDisk()->isDynamicVolumeDisk() && item->getGuid() && *item->getGuid() == wanted)
-      return *item;
+      found.push_back(item);
   }
-  throw Error(ErrorCode::noPortion);
+  return theOnly(found);
 }
 
 void dumpByHandler(const Words& words) {

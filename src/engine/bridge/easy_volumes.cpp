@@ -103,6 +103,12 @@ static bool isAtOnePlace(const holder& one, const holder& other) {
   return std::ranges::equal(one.getExtents(), other.getExtents(), isSame);
 }
 
+static bool sharesDisk(const holder& one, const holder& other) {
+  return std::ranges::any_of(one.getExtents(), [&](const VolumeExtent& extent) {
+    return std::ranges::count(other.getExtents(), extent.diskId, &VolumeExtent::diskId) != 0;
+  });
+}
+
 void PortionFillGuid::addEasyVolume(const resizer::PartitionDescriptor& descriptor, const Common::Guid& underlying,
                                     std::vector<VolumeExtent> extents, std::uint32_t index,
                                     const VolumeRecord* record) {
@@ -121,10 +127,12 @@ void PortionFillGuid::addEasyVolume(const resizer::PartitionDescriptor& descript
   } else {
     created = std::make_unique<GptHolder>(&group_, extents.front(), guid, index, handler.get(), descriptor.typeGuid);
   }
-  // A disk's copy has partitions with the same GUIDs. Their places tell them apart.
+  // A disk's copy has partitions with the same GUIDs, and so have the halves of a mirror that two computers had. Their
+  // places tell them apart.
   holder* old = nullptr;
   for (holder* item = group_.holders.head; item; item = item->link.next) {
     if (!item->unconfirmed || item->isFreeSpace() || !item->getGuid() || *item->getGuid() != guid) continue;
+    if (!sharesDisk(*item, *created)) continue;
     if (!old || isAtOnePlace(*item, *created)) old = item;
   }
   if (holderId_ != 0) created->setId(holderId_);

@@ -331,7 +331,7 @@ static Identified<holder> findBySerial(const VolumeRecords& records, const Ident
   Identified<holder> found = choose(partitionsOf(*disk.object), fitsExactly);
   if (found.object) {
     // That makes up for a doubtful disk, unless the other one is its copy.
-    found.isUncertain =
+    found.isUncertain |=
         disk.isUncertain && choose(partitionsOf(*disk.object->getComputer(), noArchivePit), fitsExactly).isUncertain;
     return found;
   }

@@ -471,7 +471,12 @@ bool LdmComputer::mayHaveNewest(const LdmDiskGroup& part, const RecordGuid& volu
   const auto bringsIt = [&](const LdmDisk& disk) {
     return part.findDiskById(disk.id) && disk.past.ownVolumes.findVolumeByGuid(volume);
   };
-  return std::ranges::any_of(whole->currentPieces(*known), isOnPart) || std::ranges::any_of(whole->disks, bringsIt);
+  // Of a disk and its copy, the whole knows only one.
+  const auto isUsedCopy = [&](const LdmDisk& disk) {
+    return part.findDiskById(disk.id) && disk.diskRid == 0 && disk.past.mayBeNewest;
+  };
+  return std::ranges::any_of(whole->currentPieces(*known), isOnPart) || std::ranges::any_of(whole->disks, bringsIt) ||
+         std::ranges::any_of(whole->disks, isUsedCopy);
 }
 
 LdmDiskGroup* LdmComputer::firstRootGroup() {
