@@ -75,6 +75,13 @@ TEST_F(InTrouble, WhatTheTableHasNoRoomForIsMissingWithAWayOut) {
   see("Some of your partitions are back, but not all.");
 }
 
+TEST_F(InTrouble, AFullTableLeavesNothingToTick) {
+  startInTrouble("fuller-table");
+  pass({welcome, mode, search});
+  see("Another partition is in the way");
+  EXPECT_TRUE(sees("the partition table has no room for it"));
+}
+
 TEST_F(InTrouble, AnInstallerOnTheWrongDiskIsNamedWithAWayOut) {
   startInTrouble("overwritten");
   pass({welcome});

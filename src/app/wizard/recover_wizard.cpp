@@ -154,7 +154,8 @@ int recover_wizard::searchChosenRegions() {
 
 int recover_wizard::leaveSearchPage() {
   if (!search_->stop() || offerUncertainFinds()) return STAY;
-  if (!pages_->isTicking() && news().hasCertainFinds() && !search_->queueCertainFinds()) return conflictPage;
+  const bool isOpen = !pages_->isTicking() && news().hasCertainFinds() && !search_->queueCertainFinds();
+  if (isOpen && !news().hasOnlyBlockedFinds()) return conflictPage;
   if (news().countQueued()) return resultPage;
   const bool isManual = pages_->searchChoice == RecoveryPages::manual;
   if (isManual || news().progress == SearchNews::stopped) return manualNothingPage;

@@ -131,5 +131,8 @@ std::uint64_t getLastSectorFor(const holder& freeArea) {
   }
   // Of an MBR, or of a GPT with both copies in front.
   const bool mayReachEnd = disk->lastSector() <= mbrLimit || placeInFront(*disk) != 0;
-  return mayReachEnd && last == betweenGptCopies(*disk).last ? disk->lastSector() : last;
+  const GptTableHolder* gpt = disk->getLayout(0).gpt();
+  const std::uint64_t lastFree = betweenGptCopies(*disk).last;
+  const bool isLast = last == (gpt ? std::min(lastFree, gpt->backup->first - 1) : lastFree);
+  return mayReachEnd && isLast ? disk->lastSector() : last;
 }

@@ -498,7 +498,11 @@ std::uint64_t Gpt::findRoomInFront(SimpleDisk& disk) const {
 
 void Gpt::moveBackupInFront(const SimpleDisk& disk, std::uint64_t header) {
   copies_[backup] = {header, header - arraySectors(disk)};
-  if (header < firstMebibyte(disk)) header_.firstUsable = header + 1;
+  std::uint64_t first = header < firstMebibyte(disk) ? header + 1 : firstUsable();
+  for (std::uint32_t slot = 0; slot < slots(); ++slot) {
+    if (const GptEntry used = entry(slot); !used.isFree()) first = std::min(first, used.first.value());
+  }
+  header_.firstUsable = first;
   keepBackup(disk);
 }
 

@@ -870,6 +870,17 @@ const Case cases[] = {
      "1+20 110+90",
      "gpt 1:1+20 2:21+60 3:110+90",
      Sectors{0, 1, 2, 100 * MiB - 33, 100 * MiB - 1}},
+    {"AnExt4AtTheEndBehindASmallerDisksGptForMorePartitions",
+     {guestDisk(0, 100 * MiB, {table("label: gpt\\ntable-length: 256\\n1M,20M")}), at(1, 20, ext4), zeroed(0, 1),
+      at(110, 90, ext4)},
+     "1+20 110+90",
+     "gpt 1:1+20 2:110+90",
+     Sectors{0, 1, 2, 100 * MiB - 65, 100 * MiB - 1}},
+    {"AnEncryptedVolumeAtTheEndOfADiskThatHasGrown",
+     {guestDisk(0, 100 * MiB, {table("label: gpt\\n1M,20M\\n21M,60M")}), at(1, 20, ext4), at(21, 60, luks), zeroed(1, 33)},
+     "1+20 LUKS:21+179",
+     "gpt 1:1+20 2:21+60",
+     Sectors{0, 1, 2, 200 * MiB - 33, 200 * MiB - 1}},
     {"AnExt4OverTheSecondCopyOfASmallerDisksGpt",
      {guestDisk(0, 100 * MiB, {table("label: gpt\\n1M,20M\\n21M,60M")}), at(1, 20, ext4), at(21, 60, xfs), zeroed(0, 1),
       at(81, 119, ext4)},
@@ -1541,6 +1552,18 @@ TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
     const std::string complaint = outputOf("sfdisk -d " + disk.path() + " 2>&1 | grep -c 'not on the end'");
     EXPECT_EQ(complaint, length == 119 ? "1\n" : "0\n");
   }
+}
+
+/// Other programs refuse to change a table whose partition begins in front of its first usable sector.
+TEST(GptCopies, LeaveAPartitionInFrontOfTheFirstMebibyteUsable) {
+  DiskImage disk(diskSectors);
+  build(disk, {guestDisk(0, 100 * MiB, {table("label: gpt\\nfirst-lba: 34\\nstart=40,size=1000\\n1M,20M")}),
+               at(1, 20, ext4), zeroed(0, 1), zeroed(100 * MiB - 33, 33), at(110, 90, ext4)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  ASSERT_TRUE(queueChosenPartitions(search.finds));
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "gpt 1:0+0 2:1+20 3:110+90");
+  EXPECT_EQ(outputOf("sfdisk -d " + disk.path() + " 2>&1 | grep first-lba"), "first-lba: 40\n");
 }
 
 TEST(GptCopies, LeaveTheEndOfADiskThatCanHaveNoMbrToWhatLiesThere) {
