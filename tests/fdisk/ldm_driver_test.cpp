@@ -382,9 +382,10 @@ TEST(LdmDriver, ADiskJoinsNoGroupWhoseOnlyDiskDoesNotBelongToIt) {
   const std::string guid = Ldm::detectDiskStyle(1, lost).diskGuid;
   for (const DiskImage::Write& write : std::vector(lost.writes())) {
     std::vector<std::byte> sector = write.after;
-    const auto found = std::ranges::search(sector, std::as_bytes(std::span(guid)));
-    if (std::memcmp(sector.data(), "VBLK", 4) != 0 || found.empty()) continue;
-    found.front() ^= std::byte{1};
+    const auto bytes = std::as_bytes(std::span(guid));
+    const auto found = std::search(sector.begin(), sector.end(), bytes.begin(), bytes.end());
+    if (std::memcmp(sector.data(), "VBLK", 4) != 0 || found == sector.end()) continue;
+    *found = std::byte(guid[0] == '0' ? '1' : '0');
     lost.setSector(write.sector, sector);
   }
   CoreBench core({&lost, &disk});

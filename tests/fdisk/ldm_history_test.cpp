@@ -2753,7 +2753,8 @@ TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
     halves[first == newer] = requestFor(*shown);
   }
   ASSERT_EQ(halves.size(), 2u);
-  for (auto [isNewer, parameters] : halves) {
+  for (const auto& [isNewer, request] : halves) {
+    Fdisk::Parameters parameters = request;
     parameters.set(Fdisk::Keys::reactivateVolume, true);
     parameters.set(Fdisk::Keys::realOperation, true);
     EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::throwIfFailed(core.stage.Change(parameters)); }),
