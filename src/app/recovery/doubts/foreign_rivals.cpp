@@ -36,10 +36,15 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
 /// in a find which took its place.
 static bool mayReachOver(const Surroundings& around, const ForeignVolume& volume, const FoundPartition& find) {
   const auto isWrittenOver = [&](const ForeignNote& note) { return note.start == volume.start && note.isWrittenOver; };
-  const auto hasItsPlace = [](const FoundPartition& other) { return other.isCertain() && other.rivals.empty(); };
-  return !volume.tellsLength && volume.start < find.start &&
-         around.regionAt(volume.start) == around.regionAt(find.start) && around.oldLengthAt(volume.start) == 0 &&
-         std::ranges::none_of(around.notes.volumes, isWrittenOver) && !around.findAround(volume.start, hasItsPlace);
+  const auto hasItsPlace = [](const FoundPartition& other) {
+    // A swap area may be older: it doesn't tell what lies in it.
+    return other.isCertain() && other.rivals.empty() && resizer::IsDetailedType(other.details->fileSystem);
+  };
+  // One that has the whole disk begins in front of what is searched.
+  const SearchRegion* region = around.regionAt(std::max(volume.start, around.mebibyte));
+  return !volume.tellsLength && volume.start < find.start && region == around.regionAt(find.start) &&
+         around.oldLengthAt(volume.start) == 0 && std::ranges::none_of(around.notes.volumes, isWrittenOver) &&
+         !around.findAround(volume.start, hasItsPlace);
 }
 
 /// The first partition of a newer table would lie over the find's start, if nothing was lost in front of it. Only a
