@@ -23,14 +23,16 @@ bool hasPartitionOverGptCopy(const stddisk& disk) {
 
 bool isEndTaken(const stddisk& disk) {
   const GptTableHolder* gpt = disk.getLayout(0).gpt();
-  // Under any table the first partition begins behind the first MiB, so an older GPT may name that one, too.
+  // What lies at the end may belong to a newer volume. Under any table the first partition begins behind the first MiB,
+  // so an older GPT may name that one, too.
+  const bool isEndFree = disk.getLayout(2).state.isEndFree;
   const auto tellsEnd = [&](const GptSlot& slot, const LostVolume& one) {
     return slot.inUse && slot.first == one.first && slot.first != (1 << 20) / disk.sectorSize();
   };
   // The others were followed no farther than the free area goes.
   const auto mayReach = [&](const LostVolume& one) {
     const bool endsInFront =
-        one.standing == LostVolume::foreignWithoutEnd && gpt &&
+        one.standing == LostVolume::foreignWithoutEnd && gpt && isEndFree &&
         std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) { return tellsEnd(slot, one); });
     if (endsInFront) return false;
     return reachesGptCopy(disk, one) || (one.isForeign() && one.end() > disk.lastSector() - gptSectors(disk));

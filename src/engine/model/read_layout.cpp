@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "engine/model/computer.h"
+#include "engine/model/gpt_copies.h"
 #include "engine/model/holder_enumerator.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
@@ -287,6 +288,14 @@ bool leadsToGpt(const MbrSector& sector) {
          });
 }
 
+bool isEndFree(const stddisk& disk, Medium& medium) {
+  const std::uint64_t count = gptSectors(disk);
+  if (count > medium.lastSector()) return false;
+  Fdisk::AlignedBuffer bytes(count * medium.sectorSize());
+  return medium.io(IoOp::Read, medium.lastSector() + 1 - count, bytes.data(), count).ok() &&
+         Fdisk::Format::areRemainsOfGpt({bytes.data(), count * medium.sectorSize()});
+}
+
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   Medium medium(disk);
   const Behind behind = wasGpt ? Behind::nothing : whatLiesBehind(sector, medium);
@@ -315,6 +324,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.isOfSmallerDisk = layout.gpt() && secondCopy != 0 && secondCopy < disk.lastSector();
   if (layout.state.isOfSmallerDisk) {
     layout.state.copyInFront = hasSecondCopy ? secondCopy : gpt->findRoomInFront(medium);
+    layout.state.isEndFree = isEndFree(disk, medium);
   }
   layout.state.isAssumedGpt = layout.gpt() && gpt && gpt->isAssumed();
   layout.state.namesGpt = wasGpt;
