@@ -98,7 +98,7 @@ TEST_F(HastyUser, ATableThatChangedBehindTheSummaryLeadsBackToTheChoice) {
   EXPECT_FALSE(sees("Will be restored, part0"));
   pass({search, result});
   press("Proceed");
-  see(back);
+  see("Some of your partitions are back, but not all.");  // part0 lies under the new one
   const std::vector<ListedPartition> expected = {{1, 2048, 4096}, {2, 13 * 2048, 10 * 2048}};
   EXPECT_EQ(listDataPartitions(disk), expected);
 }
