@@ -2707,6 +2707,25 @@ TEST_F(GroupWithAPast, ShowsAVolumeOnADiskAndOnItsCopyWhereEitherComputerMayHave
   EXPECT_EQ(portionsOf(core, group.records.fieldsOf<VolumeFields>(volume.rid)->GUID).size(), 2u);
 }
 
+/// Somebody tried the copy out, alone or with another disk, and then went on with the disk itself.
+TEST_F(GroupWithAPast, WritesNoVolumeOfWhichTheCopyOfADiskWasUsedWithoutTheRest) {
+  for (const unsigned count : {2, 3}) {
+    SCOPED_TRACE(count);
+    makeGroup(count);
+    const Volume spanned = make(LdmVolType::Spanned, 600, {1, 2});
+    disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+    disks.take(1);
+    disks.take(2);
+    make(LdmVolType::Simple, 100, {3});
+    disks.putBack(1);
+    disks.putBack(2);
+    const LdmDiskGroup group = disks.read();
+    EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(group.records.fieldsOf<VolumeFields>(spanned.rid)->GUID)),
+              LdmVolumeState::FailedRedundancy);
+    EXPECT_EQ(group.checkChangeable().code(), Fdisk::ErrorCode::ldmGroupNotUnderstood);
+  }
+}
+
 TEST_F(GroupWithAPast, ShowsTheNewerOfTwoHalvesThatDifferentComputersHad) {
   makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2}), simple = make(LdmVolType::Simple, 300, {1});

@@ -132,13 +132,25 @@ bool LdmDiskGroup::wereUsedTogether(const Vblk& volume) const {
   });
 }
 
+/// Whether one of these disks may have been written together with an older copy of another since its last store, which
+/// was none with the disk that counts.
+static bool mayBelongToCopy(const LdmDiskGroup& group, const std::set<const LdmDisk*>& used) {
+  return std::ranges::any_of(group.disks, [&](const LdmDisk& copy) {
+    const auto isCopied = [&](const LdmDisk* disk) {
+      return disk->diskGuid == copy.diskGuid && disk->lastStore > copy.lastStore;
+    };
+    const auto maySuitCopy = [&](const LdmDisk* disk) {
+      return disk->lastStore != 0 && disk->lastStore <= copy.lastStore;
+    };
+    return copy.isUsable() && std::ranges::any_of(used, isCopied) && std::ranges::any_of(used, maySuitCopy);
+  });
+}
+
 bool LdmDiskGroup::mayBeMixed(const Vblk& volume) const {
-  const auto isInDoubt = [](const LdmDisk& disk) { return disk.hasCopy || disk.past.isOfOtherTime; };
-  if (std::ranges::none_of(disks, isInDoubt)) return false;
   const std::set<const LdmDisk*> used = disksOf(volume);
   const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
   if (used.size() < 2) return false;
-  return std::ranges::any_of(used, &LdmDisk::hasCopy) ||
+  return std::ranges::any_of(used, &LdmDisk::hasCopy) || mayBelongToCopy(*this, used) ||
          (!wereUsedTogether(volume) &&
           std::ranges::any_of(used, [&](const LdmDisk* disk) { return disk->past.isOfOtherTimeFor(guid); }));
 }
@@ -160,7 +172,11 @@ Common::Error LdmDiskGroup::checkChangeable() const {
   };
   if (std::ranges::any_of(disks, &LdmDisk::mayBeInRaid)) return refuse(Text::ldmDiskMayBeInRaid);
   const auto isMixed = [&](const Vblk& record) { return record.kind() == VblkKind::Volume && mayBeMixed(record); };
-  if (std::ranges::none_of(disks, &LdmDisk::hasCopy) || std::ranges::none_of(records, isMixed)) return {};
+  const auto isOfCopy = [&](const Vblk& record) {
+    return record.kind() == VblkKind::Volume && mayBelongToCopy(*this, disksOf(record));
+  };
+  const bool hasCopies = std::ranges::any_of(disks, &LdmDisk::hasCopy) || std::ranges::any_of(records, isOfCopy);
+  if (!hasCopies || std::ranges::none_of(records, isMixed)) return {};
   return refuse(Text::ldmDiskCopied);
 }
 
