@@ -283,6 +283,25 @@ TEST(GroupHistory, KeepsBothHalvesOfAMirrorThatWasMadeAnewWhileItsFormerDiskWasU
   EXPECT_EQ(ending.story, "");
 }
 
+TEST(GroupHistory, KeepsTheLastHalfOfAMirrorWhoseOtherHalfCameBackWithoutItAndIsMissing) {
+  const Step take2{Act::take, 0, {2}}, store2{Act::create, 2, {2}, unit, LdmVolType::Simple};
+  const Step store3{Act::create, 3, {3}, unit, LdmVolType::Simple};
+  const Step store1{Act::create, 4, {1}, unit, LdmVolType::Simple};
+  const Ending ending = endingOf(3, {take2,
+                                     byOther({Act::create, 1, {1, 3}, unit, LdmVolType::Mirrored}),
+                                     {Act::swap},
+                                     store2,
+                                     {Act::remove, 2},  // the mirror gets the number back that it had
+                                     {Act::putBack, 0, {3}},
+                                     byOther(store3),
+                                     take2,
+                                     {Act::clear, 0, {3}},  // without the group, which goes on missing it
+                                     {Act::putBack, 0, {2}},
+                                     {Act::putBack, 0, {1}},
+                                     store1});
+  EXPECT_EQ(ending.story, "");
+}
+
 TEST(GroupHistory, GoesOnWithADiskThatSharedAVolumeWithOneThatLeaves) {
   const Step spanned{Act::create, 1, {1, 2}, 12 * unit, LdmVolType::Spanned};
   const auto simpleOn = [](unsigned disk) { return Step{Act::create, disk + 1, {disk}, unit, LdmVolType::Simple}; };

@@ -116,6 +116,18 @@ bool wasTheBetterHalf(const LdmDiskGroup& group, const Vblk& known, const Record
           (!isOld(&plex) && std::ranges::all_of(group.records.childrenOf(known), wasOldAndIs)));
 }
 
+/// Whether another half of this mirror became a volume of its own when its disk came back to the group, and is missing
+/// now. This one is all that is left then.
+bool isLeftOfMirror(const LdmDiskGroup& group, const Vblk& volume, const Vblk& known) {
+  const auto &then = *volume.as<VolumeFields>(), &now = *known.as<VolumeFields>();
+  const bool isNewRecord = known.rid != volume.rid || now.Id != then.Id;
+  return isNewRecord && then.NumChild > 1 &&
+         std::ranges::none_of(group.records.piecesOf(known), [&](const Vblk* piece) {
+           const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+           return disk && disk->isUsable();
+         });
+}
+
 /// How many of these pieces are on disks that are up to date. Where a copy of one is there, it may be the copy that has
 /// the piece.
 std::ptrdiff_t countOnMembers(const LdmDiskGroup& group, const Records& own, const std::vector<const Vblk*>& pieces) {
@@ -309,6 +321,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const bool isHalf = own.records.childrenOf(volume).size() > 1;
     if (own.records.lacksData(plex) && (isHalf || std::ranges::all_of(here, isRoomKept))) return false;
     if (past.mayBeNewest) return true;
+    if (knownVolume && isLeftOfMirror(group, volume, *knownVolume)) return true;
     if (knownVolume) {
       return wasTheBetterHalf(group, *knownVolume, own.records, plex) &&
              !wasGivenUpByOthers(group, own, *knownVolume, plex, databases);
