@@ -99,25 +99,38 @@ bool isInTheClear(std::string_view piece) {
   return std::ranges::count_if(piece, isHigh) < fewest && std::ranges::any_of(piece, std::identity());
 }
 
-/// Whether something lies in the room for a LUKS volume's keys. Making the volume fills that with noise.
+/// Whether a LUKS volume has lost both its headers, or something lies in the room for its keys. Making the volume fills
+/// that with noise. The superblock may be that of either header.
 bool hasLostKeys(const Superblock& super) {
-  constexpr std::size_t version = 6, size = 8;
+  constexpr std::size_t version = 6, size = 8, ownPlace = 256;
   constexpr std::uint64_t textPlace = 4096, largestHeader = 4 << 20, mostRead = 16 << 20, step = 1 << 20;
   const std::uint64_t header = super.number<be64>(size);
   if (super.number<be16>(version) != 2 || header <= textPlace || header > largestHeader) return false;
+  const bool isFirst = super.number<be64>(ownPlace) == 0;
   const std::string text = super.readBehind(textPlace, header - textPlace);
+  if (isFirst && !text.starts_with('{') && !super.isFollowedBy(header, "SKUL\xBA\xBE")) return true;
   constexpr std::string_view name = "\"keyslots_size\":\"";
   const std::size_t place = text.find(name);
   std::uint64_t room = 0;
   if (place != text.npos) std::from_chars(text.data() + place + name.size(), text.data() + text.size(), room);
   room = std::min(room, mostRead);
+  const std::uint64_t firstKey = isFirst ? 2 * header : header;
   for (std::uint64_t done = 0; done < room; done += step) {
-    const std::string keys = super.readBehind(2 * header + done, std::min(step, room - done));
+    const std::string keys = super.readBehind(firstKey + done, std::min(step, room - done));
     for (std::size_t piece = 0; piece < keys.size(); piece += pieceSize) {
       if (isInTheClear(std::string_view(keys).substr(piece, pieceSize))) return true;
     }
   }
   return false;
+}
+
+/// Windows offers to put a table in the place of the first header. With the second one such a volume can be repaired.
+bool hasLuksWithoutFirstHeader(Fdisk::SimpleDisk& disk) {
+  constexpr std::uint64_t usualPlace = 16 << 10;
+  Fdisk::AlignedBuffer buffer(std::max<std::uint64_t>(disk.sectorSize(), pieceSize));
+  if (disk.io(IoOp::Read, usualPlace / disk.sectorSize(), buffer.data(), 1).failed()) return false;
+  const Superblock second{disk, Common::ByteView(buffer.data(), pieceSize), usualPlace};
+  return second.has(0, "SKUL\xBA\xBE") && !hasLostKeys(second);
 }
 
 /// The room is large, so it is read only where partitions begin that may have such keys.
@@ -317,6 +330,8 @@ void ForeignNotes::examine(Fdisk::SimpleDisk& disk, const std::byte* piece, std:
 void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions) {
   if (std::exchange(isWholeDiskExamined_, true)) return;
   const std::uint64_t sectors = disk.lastSector() + 1;
+  if (std::ranges::count(volumes, 0u, &Volume::start) == 0 && hasLuksWithoutFirstHeader(disk))
+    volumes.push_back({.kind = foreignKindOf("crypto_LUKS"), .isEncrypted = true});
   for (const std::string& signature : findSignatures(disk, 0, sectors, LookAt::startAndEnd)) {
     if (isOfLibraryAlone(signature)) {
       // The controller of a RAID takes a disk whole.

@@ -36,9 +36,10 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
 /// in a find which took its place.
 static bool mayReachOver(const Surroundings& around, const ForeignVolume& volume, const FoundPartition& find) {
   const auto isWrittenOver = [&](const ForeignNote& note) { return note.start == volume.start && note.isWrittenOver; };
-  const auto hasItsPlace = [](const FoundPartition& other) {
-    // A swap area may be older: it doesn't tell what lies in it.
-    return other.isCertain() && other.rivals.empty() && resizer::IsDetailedType(other.details->fileSystem);
+  const auto hasItsPlace = [&](const FoundPartition& other) {
+    // A swap area doesn't tell what lies in it. One that doesn't begin at a MiB is from before the volume.
+    const bool tells = resizer::IsDetailedType(other.details->fileSystem) || other.start % around.mebibyte == 0;
+    return tells && other.isCertain() && other.rivals.empty();
   };
   // One that has the whole disk begins in front of what is searched.
   const SearchRegion* region = around.regionAt(std::max(volume.start, around.mebibyte));
@@ -63,12 +64,21 @@ static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find
          note.start - find.start > largestReserved;
 }
 
-/// Hardly anybody encrypts so short a partition: the find may be what an older table had where that volume lies.
+/// Hardly anybody encrypts so short a partition, and what has the whole disk isn't one: the find may be what an older
+/// table had where that volume lies.
 static void addVolumeThatItCutsOff(const Surroundings& around, FoundPartition& find) {
   const std::uint64_t size = around.disk.sectorSize();
   const std::uint64_t shortest = bytesPassedInSilence((around.disk.lastSector() + 1) * size) / size;
+  const bool hasNeighbour = std::ranges::any_of(
+      around.foreignVolumes, [&](const ForeignVolume& v) { return v.tellsLength && find.follows(v.start + v.length); });
   const auto found = std::ranges::find_if(around.foreignVolumes, [&](const ForeignVolume& v) {
-    return v.length < shortest && find.follows(v.start + v.length) && mayReachOver(around, v, find);
+    // What follows a find that is in question for this is as old as that.
+    const auto followsOther = [&](const FoundPartition* other) {
+      return std::ranges::count(other->rivals, SectorRange(v.start, other->volumeEnd())) != 0 &&
+             find.follows(other->volumeEnd());
+    };
+    const bool isCutOff = (v.length < shortest || (v.start == 0 && !hasNeighbour)) && find.follows(v.start + v.length);
+    return (isCutOff || std::ranges::any_of(around.finds, followsOther)) && mayReachOver(around, v, find);
   });
   if (found == around.foreignVolumes.end()) return;
   find.rivals.emplace_back(found->start, find.volumeEnd());
