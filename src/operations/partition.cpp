@@ -33,7 +33,6 @@ char16_t letterInSet(std::uint32_t set) {
 
 /// The partition as the disk has it; null for one that the queue makes.
 const holder* savedPartition(std::uint32_t disk, std::uint32_t id) {
-  constexpr unsigned savedLayout = 1;
   stddisk* found = findDiskByNumber(disk);
   if (!found) return nullptr;
   HolderEnumerator saved(*found, walkOnly, &found->getLayout(savedLayout));

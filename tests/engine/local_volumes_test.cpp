@@ -66,7 +66,7 @@ class LocalVolumes : public testing::Test {
   }
 
   bool refresh() { return NativeVolumesRefresher(computer).refresh(); }
-  holder& partition() const { return *disk->getRootHolder(2)->getContents().at(0); }
+  holder& partition() const { return *disk->getRootHolder(layoutAsRead)->getContents().at(0); }
   holder& addVolumeOfPieces() {
     const std::vector<VolumeExtent> pieces = {{disk->getNumber(), 0, 6000, 10}, {disk->getNumber(), 0, 5000, 10}};
     holderListAppend(pseudoDisk->holders,

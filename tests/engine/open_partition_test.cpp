@@ -139,7 +139,7 @@ TEST(OpenPartition, ReadsAPartitionThroughItsImage) {
   for (const std::string name : {"out", "in"}) volume.run("echo text | mcopy -i {} - ::" + name);
   const Recovery recovery(disk.path());
   stddisk* const model = nextDisk(nullptr);
-  auto& layout = dynamic_cast<RawMetaHolder&>(*model->getRootHolder(0));
+  auto& layout = dynamic_cast<RawMetaHolder&>(*model->getRootHolder());
   auto real = std::exchange(layout.partition, std::make_unique<ArchivedPartition>(model, volume));
   Opened opened(Mode::any, layout.partition->getId());
   layout.partition = std::move(real);

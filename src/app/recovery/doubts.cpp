@@ -169,10 +169,10 @@ std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchReg
     return weigh(Surroundings(disk, regions, notes, onDisk, trustsLostGpt), onDisk);
   };
   std::vector<ForeignVolume> volumes = weighWith(true);
-  if (isGptRefuted(disk, Surroundings::layoutAsRead)) {
+  if (isGptRefuted(disk, layoutAsRead)) {
     // Then it doesn't tell how long anything is either, unless it was refuted only by what would be a file without it.
     volumes = weighWith(false);
-    if (!isGptRefuted(disk, Surroundings::layoutAsRead)) volumes = weighWith(true);
+    if (!isGptRefuted(disk, layoutAsRead)) volumes = weighWith(true);
   }
   for (LostVolume& volume : disk.lostVolumes) {
     const auto isSame = [&](const LostVolume& old) { return !old.isForeign() && old.first == volume.first; };

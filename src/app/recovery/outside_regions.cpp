@@ -81,7 +81,7 @@ std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<
                                                const resizer::SearchState& search) {
   lookBefore(disk, reachOfSignatures(disk), search);
   lookBefore(disk, disk.lastSector() + 1, search);
-  const bool hasPartitions = disk.getLayout(Surroundings::layoutAsRead).state.origin != TableOrigin::planned;
+  const bool hasPartitions = disk.getLayout(layoutAsRead).state.origin != TableOrigin::planned;
   search.notes->examineWholeDisk(disk, hasPartitions);
   std::vector<FoundPartition> covered = lookIntoPartitions(disk, finds, search);
   lookInFrontOfPartitions(disk, regions, search);

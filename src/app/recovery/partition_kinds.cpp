@@ -10,13 +10,11 @@
 
 namespace {
 
-constexpr unsigned asRead = 2;  // the layout without what is queued
-
 /// The first sector of a disk as it is.
 struct Slots {
   explicit Slots(const stddisk& disk) {
-    if (disk.getLayout(asRead).state.origin == TableOrigin::planned) return;
-    for (const MbrTableHolder::Entry& entry : disk.getMbrTableHolder(asRead)->getEntries()) {
+    if (disk.getLayout(layoutAsRead).state.origin == TableOrigin::planned) return;
+    for (const MbrTableHolder::Entry& entry : disk.getMbrTableHolder(layoutAsRead)->getEntries()) {
       const std::uint64_t first = entry.raw.start.value(), end = first + entry.raw.count.value();
       free -= !entry.isFree();
       if (entry.table && extendedEnd == 0) {
@@ -103,7 +101,7 @@ Choice findBest(const Slots& slots, const std::vector<Undecided>& finds) {
 
 }  // namespace
 
-bool hasKinds(const stddisk& disk) { return getStyleToBe(disk, asRead) == layoutMbr; }
+bool hasKinds(const stddisk& disk) { return getStyleToBe(disk, layoutAsRead) == layoutMbr; }
 
 std::vector<PartitionKind> chooseKinds(const stddisk& disk, const std::vector<FoundPartition*>& finds) {
   const std::vector<PartitionKind> ofGpt(finds.size(), PartitionKind::primary);
@@ -115,7 +113,8 @@ std::vector<PartitionKind> chooseKinds(const stddisk& disk, const std::vector<Fo
     if (!isInExtended) undecided.push_back(describe(disk, slots, finds, i));
   }
   Choice best = findBest(slots, undecided);
-  if (best.leftOut && disk.getLayout(asRead).state.origin == TableOrigin::planned && hasRoomForGpt(disk)) return ofGpt;
+  if (best.leftOut && disk.getLayout(layoutAsRead).state.origin == TableOrigin::planned && hasRoomForGpt(disk))
+    return ofGpt;
 
   std::vector<PartitionKind> kinds(finds.size(), PartitionKind::logical);
   for (std::size_t i = 0; i < undecided.size(); ++i) {

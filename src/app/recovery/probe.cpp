@@ -74,7 +74,7 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   if (!found.details) {
     // Where the region reaches, only finds that are queued can be in its way.
     found.details = describe(disk, volume, found.volumeLength);
-    if (found.volumeEnd() > region.reach && disk.getLayout(0).state.origin != TableOrigin::planned) {
+    if (found.volumeEnd() > region.reach && disk.getLayout().state.origin != TableOrigin::planned) {
       found.state = FoundPartition::conflicting;
       found.doubt = FoundPartition::Doubt::overlapsPartition;
       found.liesIn = nameWhatLiesIn(disk, regionEnd, found.volumeEnd());

@@ -33,7 +33,7 @@ bool overlap(const FoundPartition& a, const FoundPartition& b) {
 
 /// A copy that may be older than the disk's last table says nothing of which find is the newer.
 bool isNamedByLostGpt(const stddisk& disk, const FoundPartition& find) {
-  const LayoutState& state = disk.getLayout(0).state;
+  const LayoutState& state = disk.getLayout().state;
   const bool isOldCopy = state.namesGpt && state.isStrayGpt;
   return !isOldCopy && findOldEntry(disk, find.start);
 }
@@ -208,13 +208,13 @@ bool isTableCopyElsewhere(std::uint64_t number) {
 
 std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {
   stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
-  const GptTableHolder* gpt = disk ? disk->getLayout(0).gpt() : nullptr;
+  const GptTableHolder* gpt = disk ? disk->getLayout().gpt() : nullptr;
   if (!gpt) return {};
   const auto holds = [&](auto&& test) {
     return std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) { return slot.inUse && test(slot); });
   };
   // A copy that is surely the disk's last table stood beside that partition before, and both stay as they are.
-  const DiskLayout& asRead = disk->getLayout(2);
+  const DiskLayout& asRead = disk->getLayout(layoutAsRead);
   const bool isLastTable = asRead.gpt() && !asRead.state.isStrayGpt && !asRead.state.isAssumedGpt;
   const auto isOld = [&](const GptSlot& slot) {
     const auto index = static_cast<std::size_t>(&slot - gpt->table->slots.data());

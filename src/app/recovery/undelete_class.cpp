@@ -144,7 +144,7 @@ bool undelete_class::isFirstOfDisk() const {
 
 // Dynamic volumes begin at no usual place, nor need the partitions that a hybrid MBR names.
 void undelete_class::addPlacesOfTables(const stddisk& disk) {
-  const DiskLayout& asRead = disk.getLayout(Surroundings::layoutAsRead);
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
   if (!asRead.gpt()) return;
   std::set<std::uint64_t> lost, besideGpt;
   for (const GptSlot& slot : asRead.gpt()->table->slots) {
@@ -250,8 +250,8 @@ static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& foun
     note(std::min(piece.count, disk.lastSector() + 1 - piece.start));
     return true;
   }
-  const DiskLayout& asRead = disk.getLayout(Surroundings::layoutAsRead);
-  const bool isRefuted = isGptRefuted(disk, Surroundings::layoutAsRead);
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
+  const bool isRefuted = isGptRefuted(disk, layoutAsRead);
   const std::uint64_t end = isRefuted ? 0 : endOfRoomForDynamicVolume(asRead, found);
   if (end == 0 || found.volumeEnd() <= end) return false;
   note(end - found.start);

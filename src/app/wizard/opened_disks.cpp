@@ -34,7 +34,7 @@ void addListedDisks(Disks& disks) {
   lu_api_set(Do::selectDisk, 0);
   for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
     const auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
-    if (!disk || !lu_api_get(Ask::diskOpen) || disk->getLayout(0).state.error.failed()) {
+    if (!disk || !lu_api_get(Ask::diskOpen) || disk->getLayout().state.error.failed()) {
       ++disks.unreadable;
       disks.addLine(fill(Text::diskUnreadable, LuProcessor::getDiskName().toWString()));
     } else if (lu_api_get(Ask::coveringType) != 0) {

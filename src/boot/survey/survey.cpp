@@ -44,7 +44,7 @@ std::vector<PartitionPtr> findQueued(const ComputerPtr& computer) {
 }
 
 bool keepsEntriesOfLostGpt(const stddisk& disk) {
-  const GptTableHolder* gpt = disk.getLayout(1).gpt();
+  const GptTableHolder* gpt = disk.getLayout(savedLayout).gpt();
   return gpt && std::ranges::any_of(gpt->table->slots, &GptSlot::inUse);
 }
 

@@ -44,7 +44,7 @@ archive_disk::archive_disk(lu_computer& computer, std::shared_ptr<ArchiveIndex> 
   deviceName_ = description->deviceName;
   diskGuid_ = description->diskGuid;
   number_ = description->systemNumber;
-  DiskLayout& layout = getLayout(0);
+  DiskLayout& layout = getLayout();
   layout.state.style = description->layoutStyle;
   layout.state.signature = description->signature;
   if (!description->hasPartitionTable) return;

@@ -75,7 +75,7 @@ bool LuBackupBaseLoop::visitDiskHolders(stddisk& disk) {
     std::erase_if(partitions, [](const holder* item) { return item->getGptTypeGuid() || gptDiskBelow(*item); });
   } else if (covering == dynamicDisk) {
     partitions = findVolumes(disk, [&](const holder& volume) {
-      return volume.getDisk()->getLayoutStyle(0) == layoutGpt && volume.getGptTypeGuid() &&
+      return volume.getDisk()->getLayoutStyle() == layoutGpt && volume.getGptTypeGuid() &&
              volume.getExtents().size() == 1 && liesOn(volume, disk);
     });
   } else if (covering == 0) {
@@ -94,7 +94,7 @@ void LuBackupIsLoop::run() {
 // The summary.
 
 void queueDiskBackupOperation(EngineState& state, stddisk& disk) {
-  const holder* table = disk.getMbrTableHolder(0);
+  const holder* table = disk.getMbrTableHolder();
   if (!table) return;
   const std::uint64_t sectors = sumDiskExtents(disk, disk.level >= allSectors, disk.level == 0);
   addOperationRecord(state.operationRecords, EngineCommand::setDiskLevel, snapshotOf(table), snapshotOf(table), sectors,
@@ -149,7 +149,7 @@ static bool isChangedByQueue(stddisk& disk) {
     const auto future = getHolderVirtFs(*item);
     return future && !future->isAsOnDisk;
   };
-  const bool hasSavedLayout = !disk.isDynamicVolumeDisk() && disk.getLayout(1).state.style;
+  const bool hasSavedLayout = !disk.isDynamicVolumeDisk() && disk.getLayout(savedLayout).state.style;
   return (hasSavedLayout && !areDiskLayoutsEqual(disk)) || std::ranges::any_of(holdersOf(disk), isChanged);
 }
 
@@ -183,7 +183,7 @@ bool LuBackupPrepareLoop::onDisk(stddisk& disk) {
   }
   std::vector<VolumeExtent> areas;
   const bool isWhole = disk.level >= allSectors;
-  if (disk.getMbrTableHolder(0) && (isWhole || !isComposite(disk))) {
+  if (disk.getMbrTableHolder() && (isWhole || !isComposite(disk))) {
     areas = collectDiskExtents(disk, isWhole, disk.level == 0);
   }
   BackupDiskDescription description;
@@ -211,7 +211,7 @@ static BackupPartitionDescription describePartition(const holder& partition, con
   }
   if (const Common::Guid* guid = partition.getGuid()) description.guid = *guid;
   description.label = partition.getVolumeLabel();
-  description.layoutStyle = partition.getDisk()->getLayoutStyle(0);
+  description.layoutStyle = partition.getDisk()->getLayoutStyle();
   return description;
 }
 

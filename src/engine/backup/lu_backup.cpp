@@ -95,7 +95,7 @@ void lu_backup::attach(EngineState& state, BackupImageBuilder* builder) {
   if (settings_) builder->setSettings(*settings_);
   LuBackupPrepareLoop loop(state, *builder, forSnapshots.get());
   loop.run();
-  for (stddisk* disk : loop.disks) disks_.try_emplace(disk, duplicateLayout(disk->getLayout(0), *disk));
+  for (stddisk* disk : loop.disks) disks_.try_emplace(disk, duplicateLayout(disk->getLayout(), *disk));
   volumes_.insert(volumes_.end(), loop.volumes.begin(), loop.volumes.end());
   state.lastError = loop.error;
   if (loop.error.ok()) return;

@@ -26,7 +26,7 @@ std::vector<FormerPartition> partitionsOf(const stddisk& disk) {
 
 void passIdsOn(const stddisk& converted, const std::vector<FormerPartition>& partitions) {
   for (stddisk* disk = converted.getComputer()->firstDisk; disk; disk = disk->next) {
-    if (!disk->isDynamicVolumeDisk() || disk->getLayoutStyle(0) != layoutDynamic) continue;
+    if (!disk->isDynamicVolumeDisk() || disk->getLayoutStyle() != layoutDynamic) continue;
     for (holder* volume = disk->holders.head; volume; volume = volume->link.next) {
       const std::span<const VolumeExtent> extents = volume->getExtents();
       if (extents.size() != 1 || extents[0].diskId != converted.getNumber()) continue;

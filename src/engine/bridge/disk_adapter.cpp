@@ -70,7 +70,7 @@ class DiskAdapter final : public Disk {
       return place.first < first + count && first < place.first + place.count;
     };
     bool isUsed = std::ranges::any_of(disk_.usedAndLost, isHit);
-    for (HolderEnumerator onDisk(disk_, walkOnly, &disk_.getLayout(2)); !isUsed && onDisk.next();) {
+    for (HolderEnumerator onDisk(disk_, walkOnly, &disk_.getLayout(layoutAsRead)); !isUsed && onDisk.next();) {
       holder& item = *onDisk.current();
       isUsed = item.isPartition() && isHit(item) && isInUse(item);
     }

@@ -158,7 +158,7 @@ using Fdisk::LdmLocation;
 
 static stddisk* findGroup(const lu_computer& computer, const std::string& guid) {
   for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
-    if (disk->isDynamicVolumeDisk() && disk->getLayoutStyle(0) == layoutDynamic && disk->getGroupId() == guid)
+    if (disk->isDynamicVolumeDisk() && disk->getLayoutStyle() == layoutDynamic && disk->getGroupId() == guid)
       return disk;
   }
   return nullptr;
@@ -173,7 +173,7 @@ Common::Guid groupOfDisk(const stddisk& disk) {
 static void dropStaleVolumes(lu_computer& computer) {
   for (stddisk* disk = computer.firstDisk; disk;) {
     stddisk& group = *std::exchange(disk, disk->next);
-    if (!group.isDynamicVolumeDisk() || group.getLayoutStyle(0) != layoutDynamic) continue;
+    if (!group.isDynamicVolumeDisk() || group.getLayoutStyle() != layoutDynamic) continue;
     for (holder* item = group.holders.head; item;) {
       holder& known = *std::exchange(item, item->link.next);
       if (known.unconfirmed) holderListRemove(group.holders, &known);
@@ -185,7 +185,7 @@ static void dropStaleVolumes(lu_computer& computer) {
 void detectEasyVolumes(plain_computer& computer) {
   refreshCoreComputer(computer);
   for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
-    if (!disk->isDynamicVolumeDisk() || disk->getLayoutStyle(0) != layoutDynamic) continue;
+    if (!disk->isDynamicVolumeDisk() || disk->getLayoutStyle() != layoutDynamic) continue;
     for (holder* item = disk->holders.head; item; item = item->link.next) item->unconfirmed = true;
   }
   const Common::Error error = Fdisk::resultOf([&] {

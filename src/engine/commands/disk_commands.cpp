@@ -30,7 +30,7 @@ static void keepFirst(Error& first, Error error) {
 static void rewriteTable(EngineState& state, CommandCall&) {
   stddisk& disk = currentDisk(state);
   if (!mayChange(state, disk)) return;
-  if (!disk.hasPartitionTable() || disk.getLayout(0).state.origin == TableOrigin::planned) {
+  if (!disk.hasPartitionTable() || disk.getLayout().state.origin == TableOrigin::planned) {
     state.lastError = engineFailure(EngineError::noTable, {}, &disk);
     return;
   }
@@ -38,7 +38,7 @@ static void rewriteTable(EngineState& state, CommandCall&) {
     Engine::callEventHook(Code::rewriteTable);
     reportUnwritten(state, disk, disk.rewritePartitionTable(true));
   } else if (state.isReplaying) {
-    const holder* table = disk.getRootHolder(0);
+    const holder* table = disk.getRootHolder();
     addOperationRecord(state.operationRecords, Code::rewriteTable, snapshotOf(table), snapshotOf(table));
   }
 }
@@ -62,7 +62,7 @@ static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t pas
 
 static std::uint32_t styleFor(const stddisk& disk) {
   constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
-  const std::uint32_t style = disk.getLayoutStyle(0);
+  const std::uint32_t style = disk.getLayoutStyle();
   if (style != layoutRaw) return style;
   return disk.lastSector() > mbrLimit ? layoutGpt : layoutMbr;
 }
@@ -80,10 +80,10 @@ static void emptyDisk(EngineState& state, std::uint32_t style, std::uint32_t pas
     state.lastError = engineFailure(EngineError::volumeNotLocked, {}, &disk);
     return;
   }
-  std::unique_ptr<HolderSnapshot> before = state.isReplaying ? snapshotOf(disk.getRootHolder(0)) : nullptr;
+  std::unique_ptr<HolderSnapshot> before = state.isReplaying ? snapshotOf(disk.getRootHolder()) : nullptr;
   if (state.directMode) Engine::callEventHook(Code::cleanDisk);
   state.selectHolder(nullptr);
-  const bool clearsStart = style == layoutRaw || disk.getLayoutStyle(0) == layoutRaw;
+  const bool clearsStart = style == layoutRaw || disk.getLayoutStyle() == layoutRaw;
   const std::uint64_t cleared = passes ? disk.lastSector() + 1 : clearsStart ? reachOfBootRecords(disk) : 0;
   const Error error = replaceLayout(disk, style, passes, clearsStart, flags);
   if (state.directMode) state.volumeRecords.removeVolumeRecordsOverlapping(disk, 0, cleared);
@@ -91,7 +91,7 @@ static void emptyDisk(EngineState& state, std::uint32_t style, std::uint32_t pas
   reportUnwritten(state, disk, error);
   if (state.isReplaying && error.ok()) {
     addOperationRecord(state.operationRecords, passes ? Code::cleanDisk : Code::initialiseDisk, std::move(before),
-                       snapshotOf(disk.getRootHolder(0)), disk.lastSector(), passes ? passes : style);
+                       snapshotOf(disk.getRootHolder()), disk.lastSector(), passes ? passes : style);
   }
 }
 
@@ -127,7 +127,7 @@ static void showAsDynamic(stddisk& disk) {
   std::unique_ptr<SavedLayout> saved;
   traceText(3, detachDiskLayout(disk, saved, false));
   traceText(3, initialiseDiskLayout(layoutUnsupported, disk, std::move(saved), 0));
-  disk.getLayout(0).state.coveringType = dynamicType;
+  disk.getLayout().state.coveringType = dynamicType;
 }
 
 static void assignDiskGroup(EngineState& state, CommandCall& call) {
@@ -135,7 +135,7 @@ static void assignDiskGroup(EngineState& state, CommandCall& call) {
   stddisk& disk = currentDisk(state);
   if (state.trialMode || !mayChange(state, disk)) return;
   if (state.operation) endOperation(state);
-  const holder* table = disk.getMbrTableHolder(0);
+  const holder* table = disk.getMbrTableHolder();
   if (!table) {
     state.lastError = engineFailure(EngineError::noTable, {}, &disk);
   } else if (!state.directMode && isLeftByMember(disk)) {
@@ -230,8 +230,8 @@ static void copyDiskStart(EngineState& state, CommandCall& call) {
   if (!mayChange(state, to)) return;
   if (state.operation) endOperation(state);  // the area may end where it has put a partition
   const auto hasMbr = [](const stddisk& disk) {
-    const LayoutState& layout = disk.getLayout(0).state;
-    return disk.getMbrTableHolder(0) && layout.origin != TableOrigin::planned;
+    const LayoutState& layout = disk.getLayout().state;
+    return disk.getMbrTableHolder() && layout.origin != TableOrigin::planned;
   };
   if (!hasMbr(to)) {
     state.lastError = engineFailure(EngineError::noTable, {}, &to);
@@ -248,8 +248,8 @@ static void copyDiskStart(EngineState& state, CommandCall& call) {
     to.setDiskWord(getOriginOf(*source));
     refreshCoreComputer(*to.getComputer());
   } else if (state.isReplaying) {
-    addOperationRecord(state.operationRecords, Code::copyStartArea, snapshotOf(source->getMbrTableHolder(0)),
-                       snapshotOf(to.getMbrTableHolder(0)));
+    addOperationRecord(state.operationRecords, Code::copyStartArea, snapshotOf(source->getMbrTableHolder()),
+                       snapshotOf(to.getMbrTableHolder()));
   }
 }
 

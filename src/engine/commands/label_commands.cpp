@@ -111,7 +111,7 @@ static holder* findPresent(holder& partition) {
   const auto isPresent = [&](const holder& item) {
     return item.getId() == partition.getId() && originOf(item).first == origin->first;
   };
-  for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(1)); saved.next();) {
+  for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(savedLayout)); saved.next();) {
     if (isPresent(*saved.current())) return saved.current();
   }
   holder* volume = disk->savedHolders.head;  // of a disk group

@@ -48,7 +48,7 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   partition = forgetItsChange(state, partition);
   stddisk& disk = *partition->getDisk();
   const bool hasEntry = disk.hasPartitionTable() || disk.isDynamicVolumeDisk();
-  if (!hasEntry && disk.getLayoutStyle(0) != layoutRaw) {
+  if (!hasEntry && disk.getLayoutStyle() != layoutRaw) {
     state.lastError = engineFailure(EngineError::notSupported);
     return;
   }

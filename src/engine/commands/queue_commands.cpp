@@ -67,7 +67,7 @@ static void setUserValue(EngineState& state, CommandCall& call) {
     const stddisk* disk = findDiskByNumber(state.currentDiskNumber);
     OperationRecord& record =
         addOperationRecord(state.operationRecords, Code::setUserValue,
-                           describe(disk ? disk->getMbrTableHolder(0) : nullptr), describe(state.currentHolder.get()));
+                           describe(disk ? disk->getMbrTableHolder() : nullptr), describe(state.currentHolder.get()));
     record.duration = duration;
     record.oldUserValue = current;
     record.newUserValue = wanted;

@@ -158,7 +158,7 @@ static void selectNextUsedOnDisk(EngineState& state, CommandCall&) {
     return;
   }
   // Free areas, the volumes of disk groups and the partitions of archives lie in no layout.
-  if (!disk->getRootHolder(0) || (current && current->isFreeSpace())) {
+  if (!disk->getRootHolder() || (current && current->isFreeSpace())) {
     const holder* next = current ? current->link.next : disk->holders.head;
     while (next && next->isFreeSpace()) next = next->link.next;
     state.currentHolder = next;

@@ -223,7 +223,7 @@ void emulated_computer::takeLettersOfSystem() {
   SingleOsLetterSetter* setter = getSingleOsLetterSetter();
   if (!setter) return;
   if (const Error error = setter->Init(*this); error.failed()) return traceText(1, error);
-  for (const unsigned layout : {0, 1}) {
+  for (const unsigned layout : {currentLayout, savedLayout}) {
     forEachPartition(*this, layout, [&](holder& partition) {
       std::uint8_t letter = noLetter;
       if (setter->getLetterForHolder(partition, letter).failed()) letter = noLetter;

@@ -18,7 +18,7 @@ static Error failure(const Error& cause = {}, Common::Site site = {}) {
 Error makePartitionDevicePath(const holder& partition, Options& options) {
   if (!options) options = Uefi::LoadOptions::create();
   const stddisk* disk = partition.getDisk();
-  const std::uint32_t style = disk ? disk->getLayoutStyle(0) : 0;
+  const std::uint32_t style = disk ? disk->getLayoutStyle() : 0;
   if (style == Uefi::PartitionStyle::mbr) {
     options->setMbrSignature(disk->getSignature());
   } else if (style == Uefi::PartitionStyle::gpt) {

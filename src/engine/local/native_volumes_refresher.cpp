@@ -27,7 +27,7 @@ std::vector<holder*> NativeVolumesRefresher::findPartitions(const std::function<
   std::vector<holder*> found;
   for (stddisk* disk = computer_.firstDisk; disk; disk = disk->next) {
     if (!disk->open) continue;
-    HolderEnumerator walk(*disk, walkOnly, &disk->getLayout(2));
+    HolderEnumerator walk(*disk, walkOnly, &disk->getLayout(layoutAsRead));
     while (walk.next()) {
       if (walk.current()->isPartition() && accept(*walk.current())) found.push_back(walk.current());
     }

@@ -226,8 +226,8 @@ std::uint32_t detectHolderUnitMode(const holder* item) {
 }
 
 MbrTableHolder* findMbrTableSlotBefore(const stddisk& disk, std::uint64_t sector, std::uint32_t& slot) {
-  MbrTableHolder* root = disk.getMbrTableHolder(0);
-  if (!root || disk.getLayoutStyle(0) != layoutMbr) return nullptr;
+  MbrTableHolder* root = disk.getMbrTableHolder();
+  if (!root || disk.getLayoutStyle() != layoutMbr) return nullptr;
   MbrTableHolder* nearest = nullptr;
   const auto consider = [&](MbrTableHolder& table) {
     auto& entries = table.getEntries();

@@ -96,7 +96,7 @@ Error lu_computer::rebuildDiskList(std::uint32_t flags) {
 
 static void takeVolumesOfSavedLayout(stddisk& disk) {
   std::unordered_map<std::uint32_t, vol_handler*> volumes;  // by the partition's id
-  HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1));
+  HolderEnumerator saved(disk, walkOnly, &disk.getLayout(savedLayout));
   while (saved.next()) {
     if (saved.current()->isPartition()) volumes[saved.current()->getId()] = saved.current()->volume.get();
   }
@@ -112,17 +112,17 @@ Error lu_computer::rescan(std::uint32_t& flags) {
   const bool nothingQueued = flags & rescanReadsTables;
   std::vector<stddisk*> read;
   for (stddisk* disk = firstDisk; disk; disk = disk->next) {
-    const bool isKnown = disk->getLayout(1).state.style;
+    const bool isKnown = disk->getLayout(savedLayout).state.style;
     if (!disk->open || disk->isDynamicVolumeDisk() || !disk->tableUnread || (isKnown && !nothingQueued)) continue;
     traceText(1, readDiskAgain(*disk, nothingQueued));
-    disk->getLayout(1) = {};
+    disk->getLayout(savedLayout) = {};
     read.push_back(disk);
   }
   rescanAllDisks(*this);
   if (refreshVolumes()) flags |= rescanChangedVolumes;
   for (stddisk* disk = firstDisk; disk; disk = disk->next) {
     if (std::ranges::find(read, disk) != read.end()) {
-      copyDiskLayout(*disk, 1, *disk, 0);
+      copyDiskLayout(*disk, savedLayout, *disk, currentLayout);
     } else {
       takeVolumesOfSavedLayout(*disk);
     }
@@ -197,7 +197,7 @@ stddisk* plain_computer::findDiskOfVolume(vol_handler& handler) {
   if (handler.getUniqueIdTail(id).failed()) return nullptr;
   for (holder* item = nextHolder(nullptr, this); item; item = nextHolder(item, this)) {
     stddisk& disk = *item->getDisk();
-    const bool isDynamic = disk.isDynamicVolumeDisk() && disk.getLayoutStyle(0) == layoutDynamic;
+    const bool isDynamic = disk.isDynamicVolumeDisk() && disk.getLayoutStyle() == layoutDynamic;
     if (isDynamic && item->getGuid() && *item->getGuid() == id) return &disk;
   }
   return nullptr;

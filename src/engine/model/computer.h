@@ -95,7 +95,7 @@ class lu_computer : public fdisk_object {
   /// Reads the tables of new disks, and with rescanReadsTables those that may have changed; builds the flat lists anew
   /// and ties the volumes to the holders. What was read becomes the saved layout.
   [[nodiscard]] virtual Common::Error rescan(std::uint32_t& flags);
-  /// Ties the system's volumes to the holders of getLayout(2). Answers whether anything changed.
+  /// Ties the system's volumes to the holders of getLayout(layoutAsRead). Answers whether anything changed.
   virtual bool refreshVolumes() { return false; }
 
   // What the system says. The numbers of drives and volumes start at 1.

@@ -153,7 +153,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   for (GptSlot& other : table.slots) {
     if (!isOverlapped(other)) continue;
     const bool isProvedWrong = other.first != place.start && !isDoubted(*gpt.disk, place.start);
-    if (isProvedWrong && gpt.disk->getLayout(0).state.isStrayGpt) dropEntryInFront(gpt, other);
+    if (isProvedWrong && gpt.disk->getLayout().state.isStrayGpt) dropEntryInFront(gpt, other);
     other = {};
   }
   const auto index = static_cast<std::uint32_t>(slot);
@@ -167,7 +167,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
 }
 
 holder* put(stddisk& disk, const Place& place, const CreateRequest& request, Error& reason) {
-  DiskLayout& layout = disk.getLayout(0);
+  DiskLayout& layout = disk.getLayout();
   if (GptTableHolder* gpt = layout.gpt()) {
     gpt->table->diskGuid = disk.former.guid.value_or(gpt->table->diskGuid);
     const Common::Guid& type =
@@ -184,7 +184,7 @@ holder* put(stddisk& disk, const Place& place, const CreateRequest& request, Err
 
 /// Whether another kind of table would lose entries of an old GPT that no partition lies on.
 bool losesOldEntries(const stddisk& disk, const Place& added) {
-  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  const GptTableHolder* gpt = disk.getLayout().gpt();
   return gpt && std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) {
            return slot.inUse && !slot.partition && (slot.first > added.last() || slot.last < added.start);
          });
@@ -209,12 +209,12 @@ bool needsMbrToHide(const holder* partition) {
 
 /// Whether a disk without a table can get that kind for all that is queued and the new partition.
 bool suits(std::uint32_t style, stddisk& disk, const Place& added) {
-  if (disk.getLayout(0).state.ruledOut & style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
+  if (disk.getLayout().state.ruledOut & style || (style == layoutGpt && !hasRoomForGpt(disk))) return false;
   return holds(style, disk, {added});
 }
 
 bool becomesFormerGpt(stddisk& disk, const Place& added) {
-  const LayoutState& state = disk.getLayout(0).state;
+  const LayoutState& state = disk.getLayout().state;
   return disk.former.wasGpt && state.style == layoutMbr && suits(layoutGpt, disk, added);
 }
 
@@ -243,8 +243,8 @@ void takeAll(GptTableHolder& gpt, std::vector<MovedPartition>& taken) {
 
 /// Gives a disk without a table another kind of it. The partitions themselves stay, active and hidden as they are.
 void changePlannedKind(std::uint32_t style, stddisk& disk) {
-  DiskLayout old = std::exchange(disk.getLayout(0), makeLayout(style, disk));
-  DiskLayout& layout = disk.getLayout(0);
+  DiskLayout old = std::exchange(disk.getLayout(), makeLayout(style, disk));
+  DiskLayout& layout = disk.getLayout();
   layout.state.signature = old.state.signature;
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = old.state.mayBeGpt;
@@ -294,7 +294,7 @@ bool isFreeInNewGpt(stddisk& disk, std::size_t slot) {
 }
 
 void ruleOutTables(stddisk& disk) {
-  LayoutState& state = disk.getLayout(0).state;
+  LayoutState& state = disk.getLayout().state;
   if (state.origin != TableOrigin::planned) return;
   for (const std::uint32_t style : {layoutMbr, layoutGpt}) {
     if (style != state.style && !holds(style, disk, {})) state.ruledOut |= style;
@@ -302,12 +302,12 @@ void ruleOutTables(stddisk& disk) {
 }
 
 void ruleOutGptIfHidden(const holder& partition) {
-  LayoutState& state = partition.getDisk()->getLayout(0).state;
+  LayoutState& state = partition.getDisk()->getLayout().state;
   if (state.style == layoutMbr && needsMbrToHide(&partition)) state.ruledOut |= layoutGpt;
 }
 
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
-  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  const GptTableHolder* gpt = disk.getLayout().gpt();
   if (!gpt) return nullptr;
   const auto found = std::ranges::find_if(gpt->table->slots, [&](const GptSlot& slot) {
     return slot.inUse && !slot.partition && slot.first == start && slot.last >= start &&
@@ -350,22 +350,22 @@ static holder* fillRawDisk(RawMetaHolder& whole, const Place& place) {
 /// All of createPartitionFromRequest that happens in the model.
 static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& request, bool direct, Error& reason) {
   reason = Fdisk::tableError(ErrorCode::placeTaken);
-  if (auto* whole = dynamic_cast<RawMetaHolder*>(disk.getRootHolder(0))) return fillRawDisk(*whole, place);
+  if (auto* whole = dynamic_cast<RawMetaHolder*>(disk.getRootHolder())) return fillRawDisk(*whole, place);
   if (place.start == 0 || place.length == 0 || place.start > disk.lastSector()) return nullptr;
   if (place.length > disk.lastSector() + 1 - place.start || isTaken(disk, place)) return nullptr;
   if (isGptRefuted(disk)) changePlannedKind(getStyleToBe(disk), disk);
   const GptSlot* old = findOldEntry(disk, place.start);
   if (old && request.isNew) {
-    std::vector<GptSlot>& slots = disk.getLayout(0).gpt()->table->slots;
+    std::vector<GptSlot>& slots = disk.getLayout().gpt()->table->slots;
     slots[static_cast<std::size_t>(old - slots.data())] = {};
   } else if (old && old->last > place.last()) {
     const Place whole = {place.start, place.tableStart, old->last + 1 - place.start};
     if (!isTaken(disk, whole) && whole.last() < nextLostVolume(disk, place.last() + 1)) place = whole;
   }
 
-  const bool isPlanned = disk.getLayout(0).state.origin == TableOrigin::planned;
+  const bool isPlanned = disk.getLayout().state.origin == TableOrigin::planned;
   if (isPlanned && !direct && becomesFormerGpt(disk, place)) changePlannedKind(layoutGpt, disk);
-  const std::uint32_t style = disk.getLayoutStyle(0);
+  const std::uint32_t style = disk.getLayoutStyle();
   // The first write settles the kind of the table, so it follows from all partitions that the replay before came to.
   if (isPlanned && direct && disk.plannedStyle != 0 && disk.plannedStyle != style) {
     changePlannedKind(disk.plannedStyle, disk);
@@ -384,8 +384,8 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
   Error& reason = reasonOrNull ? *reasonOrNull : unasked;
   holder* created = putIntoLayout({start, tableStart, length}, disk, request, direct, reason);
   if (!created) return nullptr;
-  if (!direct && disk.getLayout(0).state.origin == TableOrigin::planned) {
-    disk.plannedStyle = disk.getLayoutStyle(0);
+  if (!direct && disk.getLayout().state.origin == TableOrigin::planned) {
+    disk.plannedStyle = disk.getLayoutStyle();
     planSlotInNewGpt(*created, request.gptSlot);
   }
   reason = request.complete ? request.complete(*created) : Error();
@@ -400,7 +400,7 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
 Error checkPartitionRequest(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length, stddisk& disk,
                             const CreateRequest& request) {
   const std::uint32_t nextId = holderIds().rewindableNext;
-  DiskLayout& layout = disk.getLayout(0);
+  DiskLayout& layout = disk.getLayout();
   DiskLayout current = std::exchange(layout, duplicateLayout(layout, disk));
   Error reason;
   const bool isPossible = putIntoLayout({start, tableStart, length}, disk, request, false, reason);

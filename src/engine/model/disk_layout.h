@@ -7,6 +7,10 @@
 #include "common/error.h"
 #include "engine/model/table_holders.h"
 
+/// Each disk has a current layout, with what is queued, and a saved one, as it was read. The third is the saved one
+/// again, but the current one where none is saved.
+constexpr unsigned currentLayout = 0, savedLayout = 1, layoutAsRead = 2;
+
 enum LayoutStyle : std::uint32_t {
   layoutRaw = 1,  // one file system, no table
   layoutMbr = 2,

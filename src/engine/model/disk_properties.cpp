@@ -17,7 +17,7 @@ std::uint32_t fixDuplicateDiskSignature(const stddisk& disk) { return disk.getSi
 
 std::uint32_t getWholeDiskKind(const stddisk& disk) {
   constexpr std::uint32_t oneUnsupportedArea = 0x1008;
-  return disk.wholeDisk || disk.getLayoutStyle(0) == layoutUnsupported ? oneUnsupportedArea : 0;
+  return disk.wholeDisk || disk.getLayoutStyle() == layoutUnsupported ? oneUnsupportedArea : 0;
 }
 
 std::uint64_t reachOfBootRecords(const stddisk& disk) {

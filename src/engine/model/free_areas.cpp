@@ -22,7 +22,7 @@ Range betweenGptCopies(const stddisk& disk) {
 
 // The parts of the disk in which one free area may lie. The borders of an extended partition end it.
 std::vector<Range> usableRanges(const stddisk& disk) {
-  const DiskLayout& layout = disk.getLayout(0);
+  const DiskLayout& layout = disk.getLayout();
   if (layout.state.isHeld) return {};
   if (layout.state.style == layoutRaw) return {{0, disk.lastSector()}};  // once its file system is given up
   const bool hadNone = layout.state.origin != TableOrigin::disk;
@@ -47,7 +47,7 @@ std::vector<Range> usableRanges(const stddisk& disk) {
 }
 
 std::vector<Range> occupiedRanges(stddisk& disk) {
-  const bool hadNone = disk.getLayout(0).state.origin != TableOrigin::disk;
+  const bool hadNone = disk.getLayout().state.origin != TableOrigin::disk;
   std::vector<Range> occupied;
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
     const holder& item = *walk.current();
@@ -110,8 +110,8 @@ void addFreeAreas(stddisk& disk) {
     holderListInsertAfter(disk.holders, position, std::move(free));
     position = added;
   }
-  disk.getRootHolder(0)->setAllowedAlignments();
-  if (disk.getLayout(0).state.origin == TableOrigin::planned) {
+  disk.getRootHolder()->setAllowedAlignments();
+  if (disk.getLayout().state.origin == TableOrigin::planned) {
     // A table that becomes too small for its partitions gives way to a larger one.
     for (unsigned unit = 0; unit < 4; ++unit) disk.setAlignmentFlag(2, unit, true);
   }
@@ -123,15 +123,15 @@ std::uint64_t getLastSectorFor(const holder& freeArea) {
   const std::uint64_t last = freeArea.first + freeArea.count - 1;
   const stddisk* disk = freeArea.disk;
   if (!disk) return last;
-  if (disk->getLayout(0).state.origin == TableOrigin::disk) {
-    const GptTableHolder* gpt = disk->getLayout(0).gpt();
+  if (disk->getLayout().state.origin == TableOrigin::disk) {
+    const GptTableHolder* gpt = disk->getLayout().gpt();
     if (gpt && last == gpt->table->lastUsable) return gpt->table->lastPossible(disk->lastSector());
     const holder* next = freeArea.link.next;
     return next && next->first == last + 1 ? std::max(last, getLastSectorIfMoved(*next)) : last;
   }
   // Of an MBR, or of a GPT with both copies in front.
   const bool mayReachEnd = disk->lastSector() <= mbrLimit || placeInFront(*disk) != 0;
-  const GptTableHolder* gpt = disk->getLayout(0).gpt();
+  const GptTableHolder* gpt = disk->getLayout().gpt();
   const std::uint64_t lastFree = betweenGptCopies(*disk).last;
   const bool isLast = last == (gpt ? std::min(lastFree, gpt->backup->first - 1) : lastFree);
   return mayReachEnd && isLast ? disk->lastSector() : last;

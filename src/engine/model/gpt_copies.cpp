@@ -14,7 +14,7 @@ bool reachesGptCopy(const stddisk& disk, const LostVolume& volume) {
 }
 
 bool hasPartitionOverGptCopy(const stddisk& disk) {
-  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  const GptTableHolder* gpt = disk.getLayout().gpt();
   const auto isThere = [&](const GptSlot& slot) {
     return slot.inUse && slot.last > disk.lastSector() - gptSectors(disk);
   };
@@ -22,10 +22,10 @@ bool hasPartitionOverGptCopy(const stddisk& disk) {
 }
 
 bool isEndTaken(const stddisk& disk) {
-  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  const GptTableHolder* gpt = disk.getLayout().gpt();
   // What lies at the end may belong to a newer volume. Under any table the first partition begins behind the first MiB,
   // so an older GPT may name that one, too.
-  const bool isEndFree = disk.getLayout(2).state.isEndFree;
+  const bool isEndFree = disk.getLayout(layoutAsRead).state.isEndFree;
   const auto tellsEnd = [&](const GptSlot& slot, const LostVolume& one) {
     return slot.inUse && slot.first == one.first && slot.first != (1 << 20) / disk.sectorSize();
   };
@@ -41,8 +41,8 @@ bool isEndTaken(const stddisk& disk) {
 }
 
 std::uint64_t placeInFront(const stddisk& disk) {
-  const std::uint64_t header = disk.getLayout(2).state.copyInFront;
-  const GptTableHolder* gpt = disk.getLayout(0).gpt();
+  const std::uint64_t header = disk.getLayout(layoutAsRead).state.copyInFront;
+  const GptTableHolder* gpt = disk.getLayout().gpt();
   if (header == 0 || !gpt || !isEndTaken(disk)) return 0;
   const std::uint64_t count = gptSectors(disk), first = header + 1 - count;
   // A copy may still lie in what is older than that. But nothing else may be written to in front of the first MiB.
@@ -70,5 +70,5 @@ bool hasRoomForGpt(const stddisk& disk) {
     return liesWhereGptDoes(disk, volume) && !endsInTime;
   };
   const bool isTooLargeForMbr = disk.lastSector() > mbrLimit;
-  return disk.getLayout(0).state.mayBeGpt && (isTooLargeForMbr || std::ranges::none_of(disk.lostVolumes, isInTheWay));
+  return disk.getLayout().state.mayBeGpt && (isTooLargeForMbr || std::ranges::none_of(disk.lostVolumes, isInTheWay));
 }

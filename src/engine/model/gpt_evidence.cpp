@@ -84,7 +84,7 @@ Hearing::Hearing(const stddisk& disk, const DiskLayout& layout) : disk_(disk), e
       return rival.isChosen && !mayBeFile && overlap(witness, rival);
     });
   });
-  const GptTableHolder* asRead = disk.getLayout(2).gpt();
+  const GptTableHolder* asRead = disk.getLayout(layoutAsRead).gpt();
   lostItsEntries_ = asRead && std::ranges::none_of(asRead->table->slots, &GptSlot::inUse);
   // The GPT of a smaller disk was never at the end of this one, so it doesn't show what reaches there to be older. One
   // whose own partition ends there has its second copy in front.
@@ -158,7 +158,7 @@ std::uint32_t getStyleToBe(const stddisk& disk, unsigned layout) {
 
 std::vector<SectorRange> partitionsBesideGpt(const stddisk& disk) {
   using Fdisk::Format::MbrEntry;
-  const DiskLayout& asRead = disk.getLayout(2);
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
   const bool isLost = asRead.state.origin == TableOrigin::planned;
   std::vector<SectorRange> partitions;
   if (!asRead.gpt() || (isLost && !asRead.state.namesGpt)) return partitions;

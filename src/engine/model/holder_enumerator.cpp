@@ -18,7 +18,7 @@ static void buildFlatList(stddisk& disk, const std::vector<holder*>& items) {
 
 // The MBR's holder covers the first track, where boot managers keep their code, as far as nothing else lies there.
 static void stretchOverFirstTrack(stddisk& disk) {
-  MbrTableHolder* table = disk.getMbrTableHolder(0);
+  MbrTableHolder* table = disk.getMbrTableHolder();
   if (!table) return;
   table->count = std::max<std::uint64_t>(disk.geometry().sectorsPerTrack, 1);
   for (const holder* other = disk.holders.head; other; other = other->link.next) {
@@ -31,7 +31,7 @@ static void stretchOverFirstTrack(stddisk& disk) {
 
 HolderEnumerator::HolderEnumerator(stddisk& disk, std::uint32_t flags, const DiskLayout* layout)
     : numbers_(!(flags & walkOnly)) {
-  if (!layout) layout = &disk.getLayout(0);
+  if (!layout) layout = &disk.getLayout();
   if (layout->mbrTable) collect(*layout->mbrTable);
   if (layout->main) collect(*layout->main);
   if (!numbers_) return;

@@ -76,7 +76,7 @@ holder* findMatchingHolder(HolderList& list, const Common::Guid& volume, std::sp
                            std::uint32_t kind, std::uint32_t ownerId) {
   const auto isOpen = [](std::uint32_t value) { return value == 0 || value == layoutGpt; };
   for (holder* item = list.head; item; item = item->link.next) {
-    const std::uint32_t style = item->getDisk() ? item->getDisk()->getLayoutStyle(0) : 0;
+    const std::uint32_t style = item->getDisk() ? item->getDisk()->getLayoutStyle() : 0;
     const bool sameKind = style == kind || isOpen(style) || isOpen(kind);
     if (!sameKind || !holderMatchesVolume(*item, &volume, extents)) continue;
     const std::uint32_t owner = item->volume ? item->volume->getOwnerId() : 0;

@@ -107,6 +107,8 @@ void saveAllDiskLayouts();
 void revertAllDiskLayouts();
 void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigned fromLayout);
 void copyLayoutState(DiskLayout& to, const DiskLayout& from);
+/// Whether the disk has the partition already, in the same place.
+bool isInSavedLayout(const holder& partition);
 bool areDiskLayoutsEqual(stddisk& disk);
 bool layoutStatesEqual(const DiskLayout& a, const DiskLayout& b);
 void clearPendingLetterStates(lu_computer& computer);

@@ -29,7 +29,7 @@ void copyDiskLayout(stddisk& to, unsigned toLayout, const stddisk& from, unsigne
   DiskLayout& target = to.getLayout(toLayout);
   if (&source == &target) return;
   DiskLayout copy = duplicateLayout(source, to);
-  if (&target == &to.getLayout(0)) to.releaseHolders();
+  if (&target == &to.getLayout()) to.releaseHolders();
   target = std::move(copy);
 }
 
@@ -46,31 +46,40 @@ bool layoutStatesEqual(const DiskLayout& a, const DiskLayout& b) {
          a.state.signature == b.state.signature && diskGuidOf(a) == diskGuidOf(b);
 }
 
+bool isInSavedLayout(const holder& partition) {
+  stddisk& disk = *partition.getDisk();
+  for (HolderEnumerator saved(disk, walkOnly, &disk.getLayout(savedLayout)); saved.next();) {
+    const holder& item = *saved.current();
+    if (item.isPartition() && item.first == partition.first && item.count == partition.count) return true;
+  }
+  return false;
+}
+
 bool areDiskLayoutsEqual(stddisk& disk) {
-  HolderEnumerator current(disk, walkOnly, &disk.getLayout(0));
-  HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1));
+  HolderEnumerator current(disk, walkOnly, &disk.getLayout());
+  HolderEnumerator saved(disk, walkOnly, &disk.getLayout(savedLayout));
   while (true) {
     const bool more = current.next();
     if (more != saved.next()) return false;
-    if (!more) return layoutStatesEqual(disk.getLayout(0), disk.getLayout(1));
+    if (!more) return layoutStatesEqual(disk.getLayout(), disk.getLayout(savedLayout));
     if (!current.isSameItem(saved)) return false;
   }
 }
 
 static bool wasRead(const stddisk& disk) {
-  return disk.open && !disk.isDynamicVolumeDisk() && disk.getLayout(1).state.style;
+  return disk.open && !disk.isDynamicVolumeDisk() && disk.getLayout(savedLayout).state.style;
 }
 
 void saveAllDiskLayouts() {
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
-    if (disk->open) copyDiskLayout(*disk, 1, *disk, 0);
+    if (disk->open) copyDiskLayout(*disk, savedLayout, *disk, currentLayout);
     if (auto* volumes = dynamic_cast<disk_easy_vol*>(disk)) volumes->saveVolumes();
   }
 }
 
 void revertAllDiskLayouts() {
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
-    if (wasRead(*disk)) copyDiskLayout(*disk, 0, *disk, 1);
+    if (wasRead(*disk)) copyDiskLayout(*disk, currentLayout, *disk, savedLayout);
     if (auto* volumes = dynamic_cast<disk_easy_vol*>(disk)) volumes->restoreVolumes();
   }
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
@@ -167,7 +176,7 @@ bool rescanAllDisks(lu_computer& computer) {
 }
 
 void refreshDiskLayoutState(stddisk& disk) {
-  DiskLayout& layout = disk.getLayout(0);
+  DiskLayout& layout = disk.getLayout();
   const holder* root = layout.root();
   if (!root) return;
   LayoutState& state = layout.state;

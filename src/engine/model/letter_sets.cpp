@@ -53,7 +53,7 @@ class LetterSet {
     if (!rule_.leftOversLast) return;
     if (lastChainIsBeyond && limits_) flags_ |= outOfReach;
     for (stddisk* disk : disks) {
-      if (MbrTableHolder* table = disk->getMbrTableHolder(0)) giveToEach(*table, false, false, false);
+      if (MbrTableHolder* table = disk->getMbrTableHolder()) giveToEach(*table, false, false, false);
     }
   }
 
@@ -89,7 +89,7 @@ class LetterSet {
   static bool isBeyond(const stddisk& disk, std::uint64_t sector) { return disk.biosLimit && sector > disk.biosLimit; }
 
   void assignPrimaries(stddisk& disk) {
-    MbrTableHolder* table = disk.getMbrTableHolder(0);
+    MbrTableHolder* table = disk.getMbrTableHolder();
     if (!table) return;
     switch (rule_.primaries) {
       case Primaries::activeElseFirst:
@@ -105,7 +105,7 @@ class LetterSet {
         giveToEach(*table, false, false, false);
         break;
     }
-    disk.getRootHolder(0)->assignSetLetters(rule_.set, cursor_);
+    disk.getRootHolder()->assignSetLetters(rule_.set, cursor_);
   }
 
   /// The way to the next table of the chain, past those that the system doesn't know.
@@ -120,7 +120,7 @@ class LetterSet {
 
   void assignLogical(stddisk& disk, bool& isBeyondReach) {
     bool hasReach = false;
-    for (MbrTableHolder* table = disk.getMbrTableHolder(0); table;) {
+    for (MbrTableHolder* table = disk.getMbrTableHolder(); table;) {
       const MbrTableHolder::Entry* extended = findExtended(*table);
       if (!extended) return;
       if (extended->raw.type == 0x0F) {

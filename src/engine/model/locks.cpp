@@ -44,7 +44,7 @@ Common::Error unlockAllVolumes(std::uint32_t mask) {
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
     for (holder* item = disk->holders.head; item; item = item->link.next) keepFirst(first, item->unlockVolume(mask));
     // A volume whose partition an operation removed is in the saved layout only.
-    HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(1));
+    HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(savedLayout));
     while (saved.next()) keepFirst(first, saved.current()->unlockVolume(mask));
   }
   return first;
@@ -88,7 +88,7 @@ bool lockDiskVolume(stddisk* disk, std::uint32_t mask) {
     if (mask & volumeLockOrdinary) ++disk->ordinaryLocks;
     if (mask & volumeLockWrite) disk->isWriteLocked = true;
   }
-  holder* root = disk->getRootHolder(0);
+  holder* root = disk->getRootHolder();
   if (!root || root->lockVolume(mask, true)) return true;
   std::ignore = unlockDiskVolume(disk, mask);
   return false;
@@ -102,7 +102,7 @@ Common::Error unlockDiskVolume(stddisk* disk, std::uint32_t mask) {
     if (mask & volumeLockWrite) disk->isWriteLocked = false;
   }
   Common::Error first;
-  if (holder* root = disk->getRootHolder(0)) first = root->unlockVolume(mask & ~getDiskLockState(*disk));
+  if (holder* root = disk->getRootHolder()) first = root->unlockVolume(mask & ~getDiskLockState(*disk));
   if (!getDiskLockState(*disk) && std::exchange(disk->isLockHeld, false)) keepFirst(first, disk->unlock());
   return first;
 }

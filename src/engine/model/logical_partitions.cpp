@@ -316,7 +316,7 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
 
 /// Whether the extended partition came with what is queued, and has lost all that was in it.
 bool isNewAndEmpty(const MbrTableHolder& extended) {
-  const MbrTableHolder* saved = extended.disk->getMbrTableHolder(1);
+  const MbrTableHolder* saved = extended.disk->getMbrTableHolder(savedLayout);
   return std::ranges::all_of(extended.getEntries(), &Entry::isFree) && saved && !saved->extendedEntry();
 }
 
@@ -403,7 +403,7 @@ std::unique_ptr<holder> removeLogicalSlot(MbrTableHolder& table, unsigned slot) 
 }
 
 Entry* findEmptyExtended(const stddisk& disk, std::uint64_t sector) {
-  MbrTableHolder* mbr = disk.getMbrTableHolder(0);
+  MbrTableHolder* mbr = disk.getMbrTableHolder();
   Entry* extended = mbr ? mbr->extendedEntry() : nullptr;
   const bool isAround =
       extended && sector >= extended->table->first && sector - extended->table->first < extended->raw.count.value();

@@ -91,7 +91,7 @@ static bool liesInForeignVolume(const stddisk& disk, std::uint64_t sector) {
 }
 
 bool replacesForeignBytes(stddisk& disk) {
-  const DiskLayout& layout = disk.getLayout(0);
+  const DiskLayout& layout = disk.getLayout();
   Medium medium(disk);
   bool hasPartitions = false;
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {

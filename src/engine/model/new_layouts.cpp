@@ -124,8 +124,8 @@ Common::Error initialiseDiskLayout(std::uint32_t style, stddisk& disk, std::uniq
     if (!(flags & newLayoutWithoutReserved)) addReservedPartition(disk, *gpt);
   }
   disk.resetHolders();
-  disk.getLayout(0) = std::move(layout);
-  if (saved && saved->volume) disk.getRootHolder(0)->setVolumeHandler(saved->volume.get());
+  disk.getLayout() = std::move(layout);
+  if (saved && saved->volume) disk.getRootHolder()->setVolumeHandler(saved->volume.get());
   return finishTableChange(disk, flags & newLayoutMarksChanged);
 }
 
@@ -134,9 +134,9 @@ Common::Error detachDiskLayout(stddisk& disk, std::unique_ptr<SavedLayout>& save
     saved = std::make_unique<SavedLayout>();
     saved->signature = disk.getSignature();
   }
-  if (const auto& table = disk.getLayout(0).mbrTable) saved->notesHiddenTypes = table->notesHiddenTypes;
+  if (const auto& table = disk.getLayout().mbrTable) saved->notesHiddenTypes = table->notesHiddenTypes;
   Common::Error error;
-  if (holder* root = disk.getRootHolder(0)) {
+  if (holder* root = disk.getRootHolder()) {
     saved->volume = root->volume;
     root->detachVolumeHandler();
     if (direct) error = root->destroyStructure();

@@ -5,6 +5,7 @@
 #include "engine/model/align.h"
 #include "engine/model/computer.h"
 #include "engine/model/holder_enumerator.h"
+#include "engine/model/layout.h"
 #include "fdisk/gpt_types.h"
 
 namespace FSType = resizer::FSType;
@@ -148,18 +149,9 @@ static std::uint8_t lbaForm(std::uint8_t type) {
   return type == 0x0B ? 0x0C : type;
 }
 
-static bool isInSavedLayout(stddisk& disk, const holder& item) {
-  HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1));
-  while (saved.next()) {
-    const holder& old = *saved.current();
-    if (old.isPartition() && old.first == item.first && old.count == item.count) return true;
-  }
-  return false;
-}
-
 Common::Error updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool direct) {
   for (stddisk* disk = computer.firstDisk; disk; disk = disk->next) {
-    if ((only && disk != only) || disk->getLayoutStyle(0) != layoutMbr) continue;
+    if ((only && disk != only) || disk->getLayoutStyle() != layoutMbr) continue;
     const Geometry& geometry = disk->geometry();
     const std::uint64_t reach = chsToLba({geometry.sectorsPerTrack, geometry.lastHead, 1023}, geometry);
     HolderEnumerator walk(*disk, walkOnly);
@@ -167,7 +159,7 @@ Common::Error updateLbaPartitionTypes(lu_computer& computer, stddisk* only, bool
       holder& item = *walk.current();
       const std::uint8_t type = lbaForm(item.getTypeByte());
       const bool isPast = item.first + item.count - 1 > reach;
-      if (!item.isPartition() || !isPast || type == item.getTypeByte() || isInSavedLayout(*disk, item)) continue;
+      if (!item.isPartition() || !isPast || type == item.getTypeByte() || isInSavedLayout(item)) continue;
       // After a write that failed the disk was read again, and none of its holders is left.
       if (Common::Error error = item.setPartitionType({}, type, direct); error.failed()) return error;
     }

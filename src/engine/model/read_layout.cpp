@@ -463,9 +463,9 @@ bool isLeftByMember(stddisk& disk) {
   }
   if (disk.hadPartitions) return false;
   // One that the queue has changed is new, or had partitions.
-  const MbrTableHolder* table = disk.getMbrTableHolder(0);
+  const MbrTableHolder* table = disk.getMbrTableHolder();
   const bool isOnDisk = table && table->unwritten == MbrTableHolder::Unwritten::nothing;
-  if (disk.getLayout(0).state.origin != TableOrigin::planned && !isOnDisk) return false;
+  if (disk.getLayout().state.origin != TableOrigin::planned && !isOnDisk) return false;
   Medium medium(disk);
   return Fdisk::Format::isLeftByMember(medium) && !hasVolumeSinceRaid(medium);
 }
@@ -492,14 +492,14 @@ Common::Error readDiskLayout(stddisk& disk, bool reset) {
 
   const std::uint32_t nextId = holderIds().rewindableNext;
   DiskLayout layout = readTables(disk);
-  if (!reset && sameLayout(disk, layout, disk.getLayout(0))) {
+  if (!reset && sameLayout(disk, layout, disk.getLayout())) {
     holderIds().rewindableNext = nextId;
-    disk.getLayout(0).state = layout.state;
+    disk.getLayout().state = layout.state;
     return layout.state.error;
   }
   disk.resetHolders();
-  disk.getLayout(0) = std::move(layout);
-  return disk.getLayout(0).state.error;
+  disk.getLayout() = std::move(layout);
+  return disk.getLayout().state.error;
 }
 
 bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected) {
@@ -510,4 +510,4 @@ bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected) {
          sameLayout(disk, layout, expected);
 }
 
-bool isSavedLayoutOnDisk(stddisk& disk) { return isLayoutOnDisk(disk, disk.getLayout(1)); }
+bool isSavedLayoutOnDisk(stddisk& disk) { return isLayoutOnDisk(disk, disk.getLayout(savedLayout)); }

@@ -33,14 +33,14 @@ DiskLayout& stddisk::getLayout(unsigned index) const {
 }
 
 bool stddisk::getLayoutStateByte() const {
-  const std::uint32_t style = getLayoutStyle(0);
+  const std::uint32_t style = getLayoutStyle();
   return style == layoutMbr || style == layoutGpt;
 }
 
 bool stddisk::hasPartitionTable() const { return getLayoutStateByte(); }
 
 const Common::Guid* stddisk::getDiskGuid() const {
-  const GptTableHolder* table = getLayout(0).gpt();
+  const GptTableHolder* table = getLayout().gpt();
   return table && table->table ? &table->table->diskGuid : nullptr;
 }
 
@@ -67,15 +67,15 @@ void stddisk::releaseHolders() { holderListClear(holders); }
 
 void stddisk::resetHolders() {
   releaseHolders();
-  getLayout(0) = {};
+  getLayout() = {};
 }
 
-void stddisk::setDiskFlag(unsigned value) { getLayout(0).state.changed = value == 0; }
+void stddisk::setDiskFlag(unsigned value) { getLayout().state.changed = value == 0; }
 
 Common::Error stddisk::rewritePartitionTable(bool direct) {
   if (!direct) return {};
-  if (GptTableHolder* table = getLayout(0).gpt()) return table->write();
-  MbrTableHolder* table = getMbrTableHolder(0);
+  if (GptTableHolder* table = getLayout().gpt()) return table->write();
+  MbrTableHolder* table = getMbrTableHolder();
   return table ? table->write() : Common::Error();
 }
 
@@ -98,7 +98,7 @@ void stddisk::describe(BackupDiskDescription& description) const {
   description.physical = physical();
   description.interface = interface;
   description.bios = bios();
-  description.layoutStyle = getLayoutStyle(0);
+  description.layoutStyle = getLayoutStyle();
   description.hasPartitionTable = hasPartitionTable();
   description.signature = getSignature();
   if (const Common::Guid* guid = getDiskGuid()) description.diskGuid = *guid;
@@ -111,14 +111,14 @@ std::uint32_t stddisk::sectorsPerPhysical() const {
 
 disk_easy_vol::disk_easy_vol(lu_computer* computer, std::string name, std::string secondName, std::uint32_t style)
     : stddisk(computer), name_(std::move(name)), secondName_(std::move(secondName)) {
-  getLayout(0).state.style = style;
+  getLayout().state.style = style;
   geometry_.cylinders = ~std::uint64_t{0};
   sectorSize_ = 512;  // what its volumes are counted in, unless their maker knows better
 }
 
 void disk_easy_vol::describe(BackupDynamicDiskDescription& description) const {
   description.computer = computer_ ? computer_->number : 0;
-  description.layoutStyle = getLayoutStyle(0);
+  description.layoutStyle = getLayoutStyle();
   description.name = secondName_;
   if (description.layoutStyle != layoutDynamic) {
     description.id = name_;
@@ -128,7 +128,7 @@ void disk_easy_vol::describe(BackupDynamicDiskDescription& description) const {
 }
 
 bool disk_easy_vol::isWritable() const {
-  return getLayoutStyle(0) == layoutDynamic && computer_ && computer_->allowsWriting();
+  return getLayoutStyle() == layoutDynamic && computer_ && computer_->allowsWriting();
 }
 
 static void copyVolumes(HolderList& to, const HolderList& from, stddisk& disk) {

@@ -120,18 +120,17 @@ class stddisk : public smart_op_disk {
   virtual bool getDeviceName(Common::WString& name) const;
   bool hasDeviceName() const;
 
-  /// 0 the current one, 1 the saved one, 2 the saved one if it is valid, else the current.
-  DiskLayout& getLayout(unsigned index) const;
-  holder* getRootHolder(unsigned layout) const { return getLayout(layout).root(); }
-  MbrTableHolder* getMbrTableHolder(unsigned layout) const { return getLayout(layout).mbrTable.get(); }
-  std::uint32_t getLayoutStyle(unsigned layout) const { return getLayout(layout).state.style; }
-  std::uint32_t getCoveringType() const { return getLayout(0).state.coveringType; }
-  std::uint32_t getBaseType() const { return getLayout(0).state.baseType; }
+  DiskLayout& getLayout(unsigned index = currentLayout) const;
+  holder* getRootHolder(unsigned layout = currentLayout) const { return getLayout(layout).root(); }
+  MbrTableHolder* getMbrTableHolder(unsigned layout = currentLayout) const { return getLayout(layout).mbrTable.get(); }
+  std::uint32_t getLayoutStyle(unsigned layout = currentLayout) const { return getLayout(layout).state.style; }
+  std::uint32_t getCoveringType() const { return getLayout().state.coveringType; }
+  std::uint32_t getBaseType() const { return getLayout().state.baseType; }
   /// Whether partitions can be changed in place: an ordinary MBR or GPT.
   bool getLayoutStateByte() const;
   bool hasPartitionTable() const;
-  std::uint32_t getSignature() const { return getLayout(0).state.signature; }
-  void setSignature(std::uint32_t signature) { getLayout(0).state.signature = signature; }
+  std::uint32_t getSignature() const { return getLayout().state.signature; }
+  void setSignature(std::uint32_t signature) { getLayout().state.signature = signature; }
   /// Null when the disk has no GPT.
   virtual const Common::Guid* getDiskGuid() const;
 

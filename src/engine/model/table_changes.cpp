@@ -92,7 +92,7 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
   const auto settle = [&, inNewGpt = isFreeInNewGpt(*disk, slot) ? slot : slotInNewGpt] {
     constexpr std::uint32_t mbrSlots = 4;
     slotInNewGpt = inNewGpt;
-    if (slot >= mbrSlots) disk->getLayout(0).state.ruledOut |= layoutMbr;
+    if (slot >= mbrSlots) disk->getLayout().state.ruledOut |= layoutMbr;
   };
   if (slot == entryIndex) {
     settle();
@@ -111,7 +111,7 @@ Error TablePartitionHolder::moveEntry(std::uint32_t slot, bool direct) {
     std::vector<GptSlot>& slots = gpt->table->slots;
     if (slot >= slots.size() || slots[slot].inUse) {
       // In a commit it was free in the MBR that had been planned.
-      const bool isNew = disk->getLayout(0).state.origin == TableOrigin::written;
+      const bool isNew = disk->getLayout().state.origin == TableOrigin::written;
       return isNew ? Error() : Fdisk::tableError(ErrorCode::gptTableFull);
     }
     slots[slot] = std::exchange(slots[entryIndex], {});

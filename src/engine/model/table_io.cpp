@@ -49,7 +49,7 @@ Error MbrTableHolder::write() {
   Medium medium(*disk);
   Error error;
   if (isRootTable()) {
-    const bool isProtective = disk->getLayoutStyle(0) == layoutGpt;
+    const bool isProtective = disk->getLayoutStyle() == layoutGpt;
     std::uint32_t signature = 0;
     error = Fdisk::Format::changeMbr(medium, [&](MbrSector& sector) {
       if (newSignature) {
@@ -163,7 +163,7 @@ bool isBlank(stddisk& disk, std::uint64_t first) {
 static bool fitEntriesBeside(MbrTableHolder& mbr, const Gpt& before, const std::vector<GptSlot>& slots) {
   stddisk& disk = *mbr.disk;
   // Otherwise an entry may be all that another system has for a living partition, and stays if anything is there.
-  const bool wasLost = disk.getLayout(0).state.origin != TableOrigin::disk;
+  const bool wasLost = disk.getLayout().state.origin != TableOrigin::disk;
   const auto findLost = [&](std::uint64_t start) {
     const auto isThere = [&](const LostVolume& volume) { return volume.first == start && volume.count != 0; };
     const auto found = std::ranges::find_if(disk.lostVolumes, isThere);
@@ -231,10 +231,10 @@ static void keepActive(MbrTableHolder& mbr) {
 
 Error GptTableHolder::write() {
   Medium medium(*disk);
-  MbrTableHolder& mbr = *disk->getMbrTableHolder(0);
+  MbrTableHolder& mbr = *disk->getMbrTableHolder();
   const bool isNew = mbr.unwritten != MbrTableHolder::Unwritten::nothing;
   std::optional<Gpt> gpt = Gpt::read(medium);
-  const GptTableHolder* saved = disk->getLayout(1).gpt();
+  const GptTableHolder* saved = disk->getLayout(savedLayout).gpt();
   const bool getsFormerGuid = disk->former.guid && gpt && saved && gpt->diskGuid() == saved->table->diskGuid;
   if (getsFormerGuid) gpt->setDiskGuid(table->diskGuid);
   const bool isKnown = gpt && gpt->diskGuid() == table->diskGuid && gpt->slots() == table->slots.size();
@@ -281,7 +281,7 @@ Error GptTableHolder::write() {
 // Sector 0 first: without it the copies are no table.
 Error GptTableHolder::destroyStructure() {
   Medium medium(*disk);
-  MbrTableHolder* mbr = disk->getMbrTableHolder(0);
+  MbrTableHolder* mbr = disk->getMbrTableHolder();
   Error error = mbr ? mbr->destroyStructure() : Error();
   return error.ok() ? Gpt::eraseHeaders(medium) : error;
 }
@@ -324,7 +324,7 @@ Error GptTableHolder::takeOverTable(const holder& source, const TableIdentity& i
   }
   gpt->moveTo(to);
   const Error error = gpt->writeOver(to);
-  return error.ok() ? disk->getMbrTableHolder(0)->takeOverTable(source, identity) : error;
+  return error.ok() ? disk->getMbrTableHolder()->takeOverTable(source, identity) : error;
 }
 
 /// Those of an MBR with one extended partition. Nothing where that can't be read to its end.
@@ -361,7 +361,7 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
   };
   const bool isInOrder =
       std::ranges::none_of(tables, [&](const MbrTableHolder* table) { return isNew(table) || table->isWrittenLast; });
-  if (disk.getLayout(0).state.origin == TableOrigin::planned || isInOrder) return {};
+  if (disk.getLayout().state.origin == TableOrigin::planned || isInOrder) return {};
   Medium medium(disk);
   std::optional<Fdisk::Mbr::Tables> old = readWholeChain(medium);
   const auto isInUse = [&](const MbrTableHolder* table) { return isNew(table) && old->contains(table->first); };
@@ -440,8 +440,8 @@ static Error writeMbrTables(MbrTableHolder& root) {
 }
 
 static Error writeTables(stddisk& disk) {
-  if (GptTableHolder* gpt = disk.getLayout(0).gpt()) return gpt->write();
-  MbrTableHolder* root = disk.getMbrTableHolder(0);
+  if (GptTableHolder* gpt = disk.getLayout().gpt()) return gpt->write();
+  MbrTableHolder* root = disk.getMbrTableHolder();
   return root ? writeMbrTables(*root) : Error();
 }
 
@@ -450,7 +450,7 @@ Error finishTableChange(stddisk& disk, bool direct) {
   if (direct) {
     error = writeTables(disk);
     if (error.ok()) {
-      LayoutState& state = disk.getLayout(0).state;
+      LayoutState& state = disk.getLayout().state;
       if (state.origin == TableOrigin::planned) state.origin = TableOrigin::written;
       // A system that can't take notice now is told again later.
       disk.pendingOperation = disk.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();

@@ -17,8 +17,8 @@ KeptLayout::KeptLayout(stddisk& disk)
     return;
   }
   disk.releaseHolders();
-  DiskLayout copy = duplicateLayout(disk.getLayout(0), disk);
-  layout_ = std::exchange(disk.getLayout(0), std::move(copy));
+  DiskLayout copy = duplicateLayout(disk.getLayout(), disk);
+  layout_ = std::exchange(disk.getLayout(), std::move(copy));
   rescanDisk(disk);
 }
 
@@ -29,7 +29,7 @@ void KeptLayout::restore() {
   holderIds().rewindableNext = nextHolderId_;
   for (auto& volume : volumes_) holderListAppend(disk->holders, std::move(volume));
   if (disk->isDynamicVolumeDisk()) return rebuildFilteredHolderList();
-  disk->getLayout(0) = std::move(layout_);
+  disk->getLayout() = std::move(layout_);
   disk->plannedStyle = plannedStyle_;
   rescanDisk(*disk);
 }

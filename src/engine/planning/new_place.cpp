@@ -43,13 +43,12 @@ static std::uint32_t chooseUnit(const AlignmentWish& wish, const stddisk& disk) 
     const stddisk* source = findDiskByNumber(wish.sourceDisk);
     const bool isAlike = source && source->physical().size == disk.physical().size &&
                          source->physical().offset == disk.physical().offset &&
-                         source->sectorSize() == disk.sectorSize() &&
-                         source->getLayoutStyle(0) == disk.getLayoutStyle(0);
+                         source->sectorSize() == disk.sectorSize() && source->getLayoutStyle() == disk.getLayoutStyle();
     return isSameDisk || isAlike ? sourceUnit : std::uint32_t{unitFixed};
   }
   if (wish.mode < alignAutomatically || wish.mode > alignAsArea) return unitFixed;
   if (!isSameDisk) {
-    if (hasLargePhysicalSectors(disk) || disk.getRootHolder(0) != disk.getMbrTableHolder(0)) return unitFixed;
+    if (hasLargePhysicalSectors(disk) || disk.getRootHolder() != disk.getMbrTableHolder()) return unitFixed;
     const std::uint32_t unit = unitOfOthers(disk);
     if (unit != unitUnknown) return unit;
   }
@@ -59,7 +58,7 @@ static std::uint32_t chooseUnit(const AlignmentWish& wish, const stddisk& disk) 
 
 AlignmentSetting chooseAlignmentMode(const AlignmentWish& wish, const stddisk& disk) {
   if (wish.sectors) return {wish.sectors, unitSector};
-  return {0, disk.getLayoutStyle(0) == layoutRaw ? std::uint32_t{unitWholeDisk} : chooseUnit(wish, disk)};
+  return {0, disk.getLayoutStyle() == layoutRaw ? std::uint32_t{unitWholeDisk} : chooseUnit(wish, disk)};
 }
 
 bool beginsPhysicalSector(const stddisk& disk, std::uint64_t sector) {
@@ -77,7 +76,7 @@ void checkPhysicalSectorAlignment(const stddisk& disk, std::uint64_t sector, res
 /// An extended partition's first table also serves the partition right behind it, or gives way to a primary one.
 static std::uint64_t firstSectorIn(const stddisk& disk, const Extent& area, bool isPrimary) {
   const bool isTaken = isPrimary && !findEmptyExtended(disk, area.first);
-  const MbrTableHolder* mbr = isTaken ? nullptr : disk.getMbrTableHolder(0);
+  const MbrTableHolder* mbr = isTaken ? nullptr : disk.getMbrTableHolder();
   if (!mbr) return area.first;
   const auto isInFront = [&](const MbrTableHolder::Entry& entry) {
     return entry.table && entry.table->first + 1 == area.first;

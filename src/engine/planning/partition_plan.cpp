@@ -133,7 +133,7 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
   request.isNew = true;
   request.complete = [&](holder& created) {
     // In the commit it was settled by the replay, which may have come to a GPT since.
-    const bool isSettled = direct || (plan.made != 0 && disk.getLayout(0).gpt());
+    const bool isSettled = direct || (plan.made != 0 && disk.getLayout().gpt());
     if (!isSettled && created.isPrimary() != place.isPrimary) {
       return Common::ErrorRecord::create(EngineError::notCreated);
     }
@@ -183,7 +183,7 @@ static holder* addVolume(stddisk& group, const PartitionPlan& plan, bool direct,
 static void takeOut(holder& partition, bool direct) {
   stddisk& disk = *partition.getDisk();
   traceText(3, partition.removeSelf(direct ? std::uint32_t{removeDeletesVolume} : 0));
-  if (MbrTableHolder* root = direct ? disk.getMbrTableHolder(0) : nullptr) root->writeChangedOnesLast();
+  if (MbrTableHolder* root = direct ? disk.getMbrTableHolder() : nullptr) root->writeChangedOnesLast();
 }
 
 bool dropEmptyExtended(const PartitionPlan& plan) {
@@ -194,7 +194,7 @@ bool dropEmptyExtended(const PartitionPlan& plan) {
   MbrTableHolder::Entry* extended = findEmptyExtended(disk, plan.placement.start);
   if (!extended) return false;
   *extended = {};
-  disk.getMbrTableHolder(0)->markChanged();
+  disk.getMbrTableHolder()->markChanged();
   return true;
 }
 

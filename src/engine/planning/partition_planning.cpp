@@ -50,8 +50,8 @@ static Error findInvolved(const EngineState& state, stddisk& disk, Involved& fou
   if (Error error = findPartitions(operation, found); error.failed()) return error;
   holder* place = found.area ? found.area : found.partition;
   if (place && place->getDisk() != &disk) place = nullptr;
-  const bool fillsEmptyDisk = disk.getLayoutStyle(0) == layoutRaw && findFreeArea(disk, 0);
-  const bool addsVolume = disk.getLayoutStyle(0) == layoutDynamic && !found.partition;
+  const bool fillsEmptyDisk = disk.getLayoutStyle() == layoutRaw && findFreeArea(disk, 0);
+  const bool addsVolume = disk.getLayoutStyle() == layoutDynamic && !found.partition;
   // Lost partitions don't come this way: they may be newer than the member.
   const bool isOfMember = isLeftByMember(disk);
   if ((!disk.hasPartitionTable() || isOfMember) && !place && !fillsEmptyDisk && !addsVolume) {
@@ -181,7 +181,7 @@ static std::vector<bool> kindsFor(const stddisk& disk, const Extent& area, std::
   if (empty && mayGiveWay(*empty)) return {true};
   if (isPrimary) return isLogical && *isPrimary ? std::vector<bool>() : std::vector{*isPrimary};
   if (isLogical) return {false};
-  return disk.getLayoutStyle(0) == layoutGpt ? std::vector{true} : std::vector{true, false};
+  return disk.getLayoutStyle() == layoutGpt ? std::vector{true} : std::vector{true, false};
 }
 
 /// A partition that moves clear of its old sectors must find them whole until its new entry counts, so its new table
@@ -413,7 +413,7 @@ holder* Evaluation::tryGroup(Error& reason) {
 }
 
 holder* Evaluation::findPlace(Error& reason) {
-  if (disk_.getLayoutStyle(0) == layoutDynamic && !involved_.partition && !involved_.area) return tryGroup(reason);
+  if (disk_.getLayoutStyle() == layoutDynamic && !involved_.partition && !involved_.area) return tryGroup(reason);
   if (!disk_.hasPartitionTable() || (isAsItIs_ && operation_.isPrimary.value_or(involved_.partition->isPrimary()) ==
                                                       involved_.partition->isPrimary())) {
     if (!isAsItIs_) measureAsItIs(false);
@@ -496,7 +496,7 @@ Error Evaluation::readInvolved() {
   if (Error error = findInvolved(state_, disk_, involved_); error.failed()) return error;
   // Without a table around it, only its file system tells a partition from free space.
   const bool isUnformatted = !involved_.source && operation_.options.type == FSType::none;
-  if (isUnformatted && disk_.getLayoutStyle(0) == layoutRaw) return engineFailure(EngineError::noTable, {}, &disk_);
+  if (isUnformatted && disk_.getLayoutStyle() == layoutRaw) return engineFailure(EngineError::noTable, {}, &disk_);
   const Error reason = readContents(state_, involved_);
   isAsItIs_ = keepsItsForm(operation_, involved_) && involved_.partition->getDisk() == &disk_ &&
               (!disk_.hasPartitionTable() || (involved_.keepsStart && operation_.length == involved_.known.count));

@@ -41,7 +41,7 @@ static std::uint64_t chooseLength(stddisk& disk, const holder& freeArea, const V
   // File systems of some types end a little before their partition.
   const std::uint64_t needed = std::max(volume.fileSystemSize, volume.bootSectorSize);
   // A GPT's second copy makes way only for a file system, and not for the rest of its partition.
-  const DiskLayout& layout = disk.getLayout(0);
+  const DiskLayout& layout = disk.getLayout();
   const bool hasGpt = layout.state.origin == TableOrigin::disk && layout.gpt();
   const bool isWayMade = !hasGpt || start + needed > areaEnd;
   const std::uint64_t farthestEnd = isWayMade ? getLastSectorFor(freeArea) + 1 : areaEnd;
@@ -88,7 +88,7 @@ static std::uint8_t chooseType(const stddisk& disk, const VolumeRecord& found, s
 }
 
 bool isInExtendedPartition(const stddisk& disk, std::uint64_t sector) {
-  const MbrTableHolder* mbr = disk.getMbrTableHolder(0);
+  const MbrTableHolder* mbr = disk.getMbrTableHolder();
   const MbrTableHolder::Entry* extended = mbr ? mbr->extendedEntry() : nullptr;
   return extended && sector >= extended->table->first && sector - extended->table->first < extended->raw.count.value();
 }

@@ -112,7 +112,7 @@ static std::uint64_t secondNameOf(const stddisk& disk) {
 }
 
 static std::uint64_t foreignKindOfWhole(const stddisk& disk) {
-  const auto* whole = dynamic_cast<const RawMetaHolder*>(disk.getRootHolder(0));
+  const auto* whole = dynamic_cast<const RawMetaHolder*>(disk.getRootHolder());
   return whole && whole->partition ? keepText(engineState().volumeRecords.foreignKindOf(*whole->partition)) : 0;
 }
 
@@ -158,10 +158,10 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Ask::isBuiltInDisk, [](D d) { return d.builtIn; }},
       {Ask::isCompositeDisk, [](D d) { return isComposite(d); }},
 
-      {Ask::layoutStyle, [](D d) { return d.getLayoutStyle(0); }},
+      {Ask::layoutStyle, [](D d) { return d.getLayoutStyle(); }},
       {Ask::coveringType, [](D d) { return d.getCoveringType(); }},
       {Ask::baseType, [](D d) { return d.getBaseType(); }},
-      {Ask::savedLayoutStyle, [](D d) { return d.getLayoutStyle(1); }},
+      {Ask::savedLayoutStyle, [](D d) { return d.getLayoutStyle(savedLayout); }},
       {Ask::hasPartitionTable, [](D d) { return d.hasPartitionTable(); }},
       {Ask::wholeDiskKind, [](D d) { return getWholeDiskKind(d); }},
       {Ask::isLayoutChanged, [](D d) { return !areDiskLayoutsEqual(d); }},
@@ -169,10 +169,10 @@ Answer answerFromDisk(EngineState& state, std::uint32_t code) {
       {Ask::takesOnlyLogical, [](D d) { return d.getFurtherFlag(); }},
       {Ask::hasBootNote, [](D d) { return d.hasAdvancedBootRecord(); }},
       {Ask::diskGroupSecondName, [](D d) { return secondNameOf(d); }},
-      {Ask::lacksTable, [](D d) { return d.getLayout(0).state.origin == TableOrigin::planned; }},
+      {Ask::lacksTable, [](D d) { return d.getLayout().state.origin == TableOrigin::planned; }},
       {Ask::replacesForeignBytes, [](D d) { return replacesForeignBytes(d); }},
       {Ask::diskForeignKind, [](D d) { return foreignKindOfWhole(d); }},
-      {Ask::diskInUse, [](D d) { return d.getLayout(0).state.isHeld; }},
+      {Ask::diskInUse, [](D d) { return d.getLayout().state.isHeld; }},
       {Ask::isVolumeDisk, [](D d) { return d.isDynamicVolumeDisk(); }},
       {Ask::diskSignature, [](D d) { return fixDuplicateDiskSignature(d); }},
       {Ask::diskSignatureToo, [](D d) { return fixDuplicateDiskSignature(d); }},

@@ -270,7 +270,7 @@ static std::vector<std::string> listDiskNames(const VolumeRecords& records, cons
   std::vector<std::string> names;
   if (!disk.getName().empty()) names.push_back("hd_emu(" + disk.getName() + ")");
   // A table that isn't there yet gets another GUID each time.
-  const bool isPlanned = disk.getLayout(0).state.origin == TableOrigin::planned;
+  const bool isPlanned = disk.getLayout().state.origin == TableOrigin::planned;
   if (disk.getDiskGuid() && !isPlanned) names.push_back("hd_gpt(" + hexWords(bytesOf(*disk.getDiskGuid())) + ")");
   names.push_back("hd_sign(" + hex(disk.getSignature(), digitsOfWord) + ")");
   for (const holder* partition : partitionsOf(disk)) {
@@ -352,7 +352,7 @@ static Identified<holder> findPartition(const VolumeRecords& records, const lu_c
   if (const auto guid = scanDiskIdHexArgument(text, "vol_guid")) return findByGuid(computer, pit, *guid);
   if (const auto id = takeArgument(text, "vol_lvmuuid")) {
     return choose(partitionsOf(computer, pit), [&](holder* partition) {
-      return partition->getDisk()->getLayoutStyle(0) == layoutCompositeOther && !id->empty() &&
+      return partition->getDisk()->getLayoutStyle() == layoutCompositeOther && !id->empty() &&
              lvmIdOf(*partition) == *id;
     });
   }

@@ -158,15 +158,6 @@ static AlignmentSetting alignmentFor(const EngineState& state, const holder& par
   return chooseAlignmentMode(wish, *partition.getDisk());
 }
 
-static bool isInSavedLayout(const holder& partition) {
-  stddisk& disk = *partition.getDisk();
-  for (HolderEnumerator saved(disk, walkOnly, &disk.getLayout(1)); saved.next();) {
-    const holder& item = *saved.current();
-    if (item.isPartition() && item.first == partition.first && item.count == partition.count) return true;
-  }
-  return false;
-}
-
 Answer answerFromAlignment(const EngineState& state, std::uint32_t code, const holder& item) {
   const auto isOn = [&](std::uint32_t border, std::uint64_t sector) {
     return item.getDisk() && alignSectorNumber(border, sector, *item.getDisk(), alignmentFor(state, item));

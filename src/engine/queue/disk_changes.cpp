@@ -17,7 +17,7 @@ using Common::Error;
 
 bool mayChange(EngineState& state, const stddisk& disk) {
   if (state.staysRefused()) return false;
-  if (disk.isWritable() && getWholeDiskKind(disk) == 0 && disk.getRootHolder(0)) return true;
+  if (disk.isWritable() && getWholeDiskKind(disk) == 0 && disk.getRootHolder()) return true;
   state.lastError = engineFailure(EngineError::notWritable, {}, &disk);
   return false;
 }

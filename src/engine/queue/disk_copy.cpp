@@ -107,14 +107,14 @@ std::vector<holder*> partitionsOf(const stddisk& disk) {
 std::uint64_t endOfPartitions(const stddisk& disk) {
   std::uint64_t end = 1;
   for (const holder* partition : partitionsOf(disk)) end = std::max(end, partition->first + partition->count);
-  const MbrTableHolder* mbr = disk.getLayout(0).gpt() ? nullptr : disk.getMbrTableHolder(0);
+  const MbrTableHolder* mbr = disk.getLayout().gpt() ? nullptr : disk.getMbrTableHolder();
   const MbrTableHolder::Entry* extended = mbr ? mbr->extendedEntry() : nullptr;
   return extended ? std::max(end, extended->table->first + extended->raw.count.value()) : end;
 }
 
 /// Whether the target holds the partitions and, behind them, the second copy of a GPT.
 bool DiskCopy::hasRoomForBackup() const {
-  const GptTableHolder* gpt = view_.getLayout(0).gpt();
+  const GptTableHolder* gpt = view_.getLayout().gpt();
   return endOfPartitions(view_) + (gpt ? gpt->count : 0) <= target_.lastSector() + 1;
 }
 
@@ -122,7 +122,7 @@ Error DiskCopy::checkRoom() const {
   // Where the source's last partition reaches its end, the second copy lies in front of it, and has room there here,
   // too.
   const std::uint64_t end = endOfPartitions(view_);
-  const GptTableHolder* gpt = view_.getLayout(0).gpt();
+  const GptTableHolder* gpt = view_.getLayout().gpt();
   const bool isInFront = gpt && gpt->table->backupHeader != 0 && gpt->table->backupHeader < end;
   const bool hasRoom = hasRoomForBackup() || (isInFront && end <= target_.lastSector() + 1);
   return hasRoom ? Error() : engineFailure(EngineError::diskTooSmall, {}, &target_);
@@ -179,8 +179,8 @@ Error DiskCopy::prepareTarget() {
   keepPartitions();
   std::unique_ptr<SavedLayout> saved;
   if (Error error = takeApart(target_, state_.directMode, false, 0, saved); error.failed()) return error;
-  copyDiskLayout(target_, 0, view_, 0);
-  if (GptTableHolder* gpt = target_.getLayout(0).gpt()) {
+  copyDiskLayout(target_, currentLayout, view_, currentLayout);
+  if (GptTableHolder* gpt = target_.getLayout().gpt()) {
     gpt->table->lastUsable = target_.lastSector();
     if (hasRoomForBackup()) {
       gpt->table->backupHeader = target_.lastSector();
@@ -306,7 +306,7 @@ Error DiskCopy::makeEmpty(const holder& copy) {
 
 /// Sector 0 and a GPT come last, for they lead to all others.
 bool DiskCopy::isOfTable(std::uint64_t sector) const {
-  const GptTableHolder* gpt = view_.getLayout(0).gpt();
+  const GptTableHolder* gpt = view_.getLayout().gpt();
   return sector == 0 || (gpt && (rangesOverlap(gpt->first, gpt->count, sector, 1) ||
                                  rangesOverlap(gpt->backup->first, gpt->backup->count, sector, 1)));
 }
@@ -373,7 +373,7 @@ Error DiskCopy::forgetLostLoaders() {
 void DiskCopy::keepEmptyTable() {
   std::unique_ptr<SavedLayout> saved;
   traceText(3, detachDiskLayout(target_, saved, false));
-  traceText(3, initialiseDiskLayout(view_.getLayoutStyle(0), target_, std::move(saved), newLayoutWithoutReserved));
+  traceText(3, initialiseDiskLayout(view_.getLayoutStyle(), target_, std::move(saved), newLayoutWithoutReserved));
 }
 
 Error DiskCopy::write() {
@@ -387,12 +387,12 @@ Error DiskCopy::write() {
   }
   if (error.ok()) error = copyAreas();
   if (error.ok() && state_.cancelRequested) error = resizer::Canceled();
-  if (error.ok()) error = target_.getRootHolder(0)->takeOverTable(*view_.getRootHolder(0), identity);
+  if (error.ok()) error = target_.getRootHolder()->takeOverTable(*view_.getRootHolder(), identity);
   if (error.failed()) return error;
 
   target_.pendingOperation = target_.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
   error = readDiskAgain(target_, false);
-  if (target_.getLayout(0).state.origin == TableOrigin::planned) keepEmptyTable();
+  if (target_.getLayout().state.origin == TableOrigin::planned) keepEmptyTable();
   target_.tableUnread = true;  // for the rest of the commit may change it
   rescanDisk(target_);
   if (error.ok()) error = forgetLostLoaders();
@@ -408,7 +408,7 @@ Error DiskCopy::write() {
 
 /// Half a copy must not pass for a disk.
 void DiskCopy::clearTarget() {
-  const std::uint32_t style = view_.getLayoutStyle(0);
+  const std::uint32_t style = view_.getLayoutStyle();
   std::unique_ptr<SavedLayout> saved;
   traceText(3, takeApart(target_, true, false, 0, saved));
   traceText(3, initialiseDiskLayout(style, target_, nullptr, newLayoutMarksChanged | newLayoutWithoutReserved));
@@ -442,8 +442,8 @@ void DiskCopy::describe() {
     traceText(3, disk->archive->describeDisk(disk->item, archived));
   }
   const std::uint64_t sectors = isArchiveDisk(&source_) ? archived.savedSectors : sumDiskExtents(source_, false, false);
-  addOperationRecord(records, Code::copyDisk, snapshotOf(source_.getMbrTableHolder(0)),
-                     snapshotOf(target_.getMbrTableHolder(0)), sectors);
+  addOperationRecord(records, Code::copyDisk, snapshotOf(source_.getMbrTableHolder()),
+                     snapshotOf(target_.getMbrTableHolder()), sectors);
 }
 
 Error DiskCopy::run() {
@@ -483,8 +483,8 @@ static Error findObstacle(stddisk* source, const stddisk& target) {
   const auto refuse = [&](TextId reason) { return engineFailureSaying(reason, EngineError::noSourceDisk, source); };
   constexpr std::uint32_t dynamicDisk = 0x42;
   if (view->getCoveringType() == dynamicDisk) return refuse(Text::dynamicDiskNotCopied);
-  const bool hasTable = source->hasPartitionTable() && view->hasPartitionTable() && view->getRootHolder(0) &&
-                        view->getLayout(0).state.origin != TableOrigin::planned;
+  const bool hasTable = source->hasPartitionTable() && view->hasPartitionTable() && view->getRootHolder() &&
+                        view->getLayout().state.origin != TableOrigin::planned;
   if (!hasTable) return refuse(Text::noPartitionTable);
   if (source->sectorSize() != target.sectorSize()) return refuse(Text::diskHasOtherSectors);
   return isSameDisk(*source, target) ? engineFailure(EngineError::diskIsItsSource, {}, &target) : Error();

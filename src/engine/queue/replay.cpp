@@ -28,7 +28,7 @@ void discardRedo(EngineState& state) {
 static std::vector<VolHandlerPtr> lockAllVolumesForCommit() {
   std::vector<VolHandlerPtr> volumes;
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
-    for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(1)); saved.next();) {
+    for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(savedLayout)); saved.next();) {
       const VolHandlerPtr& volume = saved.current()->volume;
       if (!volume || !(volume->lockState & volumeLockWrite)) continue;
       std::ignore = volume->lock(volumeLockOrdinary, 0, true);  // it is locked already

@@ -14,7 +14,7 @@ void partitionDisk(stddisk& disk, std::vector<std::uint8_t> primary, std::vector
   constexpr std::uint64_t size = 1024;
   std::uint64_t next = 2048;
   disk.resetHolders();
-  DiskLayout& layout = disk.getLayout(0);
+  DiskLayout& layout = disk.getLayout();
   layout.state.style = layoutMbr;
   layout.mbrTable = std::make_unique<MbrTableHolder>(&disk, 0, 0, nullptr);
   const auto put = [&](MbrTableHolder& table, unsigned slot, std::uint8_t type) {
@@ -125,7 +125,7 @@ TEST_F(ModelFind, OldSystemsLetterBiosDisksEachInTheirWay) {
   }
   partitionDisk(model.disk(1), {0x07}, {0x07});
   EXPECT_EQ(lettersOf(model.disk(1), 7), "CG");
-  model.disk(1).getMbrTableHolder(0)->getEntries()[1].raw.type = 0x85;
+  model.disk(1).getMbrTableHolder()->getEntries()[1].raw.type = 0x85;
   rescanAllDisks(model.computer);
   EXPECT_EQ(lettersOf(model.disk(1), 7), "C-") << "only Linux looks there";
 

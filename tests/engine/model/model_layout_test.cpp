@@ -215,7 +215,7 @@ TEST_F(ModelLayout, AVolumeThatComesWhileCommandsAreQueuedIsThereAtOnceAndAfterA
   stddisk& disk = model.disk(1);
   const VolHandlerPtr volume(new vol_handler);
   model.computer.onRefreshVolumes = [&] {
-    HolderEnumerator walk(disk, walkOnly, &disk.getLayout(2));
+    HolderEnumerator walk(disk, walkOnly, &disk.getLayout(layoutAsRead));
     while (walk.next() && walk.current()->getNumber(0) != 5) {
     }
     walk.current()->setVolumeHandler(volume.get());

@@ -83,7 +83,7 @@ TEST(NewTables, SuitWhatIsPutOnThem) {
       image.setSector(0, sector);
       TableDisk disk(image);
       recover(disk, table.finds);
-      EXPECT_EQ(disk.disk.getLayoutStyle(0), table.style);
+      EXPECT_EQ(disk.disk.getLayoutStyle(), table.style);
       EXPECT_EQ(listDataPartitions(image), table.after);
       EXPECT_EQ(complaintsAbout(image), "");
       EXPECT_EQ(bootCodeOf(image), bootCode);
@@ -225,7 +225,7 @@ TEST(NewTables, AreMadeOnDemand) {
       EXPECT_EQ(complaintsAbout(image), "");
       EXPECT_TRUE(signature == 0 || disk.disk.getSignature() == signature);
       disk.read();
-      EXPECT_EQ(disk.disk.getLayoutStyle(0), c.style);
+      EXPECT_EQ(disk.disk.getLayoutStyle(), c.style);
       EXPECT_EQ(disk.partitions().size(), c.partitions);
     }
   }

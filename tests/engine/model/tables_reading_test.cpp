@@ -125,9 +125,9 @@ TEST(DiskLayouts, AreReadAsTheyAre) {
     c.change(image);
     TableDisk disk(image);
     EXPECT_TRUE(disk.error.ok());
-    EXPECT_EQ(disk.disk.getLayoutStyle(0), c.style);
+    EXPECT_EQ(disk.disk.getLayoutStyle(), c.style);
     EXPECT_EQ(disk.disk.getCoveringType(), c.coveringType);
-    EXPECT_EQ(disk.disk.getLayout(0).state.origin, c.origin);
+    EXPECT_EQ(disk.disk.getLayout().state.origin, c.origin);
     EXPECT_EQ(disk.partitions(), c.partitions);
     EXPECT_EQ(disk.freeAreas(), c.free);
     EXPECT_TRUE(image.writes().empty()) << "reading writes nothing";
@@ -144,11 +144,11 @@ TEST(DiskLayouts, ADynamicDiskWithoutItsFirstGptIsOneWhileItsDatabaseIsThere) {
   group.makeGroup();
   changeMbr(disk, [](MbrSector& sector) { sector.entries[0].count = UINT32_MAX; });  // as Windows does
   for (std::uint64_t sector = 1; sector < 34; ++sector) fill(disk, sector, 0);
-  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutUnsupported);
+  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(), layoutUnsupported);
   for (const std::uint64_t contents : {35, 36, 2079, 2080}) fill(disk, contents, 0);
-  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutUnsupported) << "the database is damaged";
+  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(), layoutUnsupported) << "the database is damaged";
   for (const std::uint64_t head : {1890, 2081}) fill(disk, head, 0xF5);
-  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(0), layoutGpt) << "something else has taken its place";
+  EXPECT_EQ(TableDisk(disk).disk.getLayoutStyle(), layoutGpt) << "something else has taken its place";
 
   MemoryDisk failing(last + 1);
   ASSERT_TRUE(disk.readExactly(0, failing.bytes().data(), last + 1).ok());
@@ -156,7 +156,7 @@ TEST(DiskLayouts, ADynamicDiskWithoutItsFirstGptIsOneWhileItsDatabaseIsThere) {
   TestModel model({&failing});
   for (const char* what : {"named by sector 0", "by the second copy alone"}) {
     EXPECT_TRUE(readDiskLayout(model.disk(1), true).ok());
-    EXPECT_EQ(model.disk(1).getLayoutStyle(0), layoutUnsupported) << "it may still be there, " << what;
+    EXPECT_EQ(model.disk(1).getLayoutStyle(), layoutUnsupported) << "it may still be there, " << what;
     std::ranges::fill_n(failing.bytes().data(), 512, std::byte{0});
   }
 }
@@ -167,14 +167,14 @@ TEST(DiskLayouts, AFileSystemMayFillTheDisk) {
   TableDisk disk(image);
   setDiskPredicateHook([](stddisk&) { return true; });
   disk.read();
-  EXPECT_EQ(disk.disk.getLayoutStyle(0), layoutRaw);
+  EXPECT_EQ(disk.disk.getLayoutStyle(), layoutRaw);
   EXPECT_EQ(disk.partitions().size(), 1u);
   EXPECT_TRUE(disk.freeAreas().empty());
 
   fill(image, 0, 0);
   image.sfdisk("label: dos");
   disk.read();
-  EXPECT_EQ(disk.disk.getLayoutStyle(0), layoutMbr) << "what is left of it doesn't hide the disk";
+  EXPECT_EQ(disk.disk.getLayoutStyle(), layoutMbr) << "what is left of it doesn't hide the disk";
 }
 
 TEST(DiskLayouts, AnUnreadableFirstSectorIsAnError) {
@@ -182,7 +182,7 @@ TEST(DiskLayouts, AnUnreadableFirstSectorIsAnError) {
   medium.unreadable.insert(0);
   TestModel model({&medium});
   EXPECT_TRUE(readDiskLayout(model.disk(1), true).failed());
-  EXPECT_EQ(model.disk(1).getRootHolder(0), nullptr);
+  EXPECT_EQ(model.disk(1).getRootHolder(), nullptr);
 }
 
 TEST(DiskLayouts, FreeAreasEndAtTheExtendedPartition) {

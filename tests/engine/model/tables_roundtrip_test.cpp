@@ -104,7 +104,7 @@ TEST_P(RoundTrip, NothingElseChanges) {
   SCOPED_TRACE(scheme.name);
   const std::uint64_t last = image.lastSector();
   TableDisk disk(image);
-  const bool isGpt = disk.disk.getLayoutStyle(0) == layoutGpt;
+  const bool isGpt = disk.disk.getLayoutStyle() == layoutGpt;
   std::set<std::uint32_t> slots;
   std::map<std::uint64_t, std::vector<std::byte>> before;
   for (const std::uint64_t first : {scheme.primary, scheme.logical}) {

@@ -17,8 +17,6 @@ using ForeignNote = resizer::ForeignNotes::Volume;
 
 /// Of one disk.
 struct Surroundings {
-  static constexpr unsigned layoutAsRead = 2;
-
   /// The finds are the disk's, by start.
   Surroundings(stddisk& disk, const std::vector<SearchRegion>& regions, const resizer::ForeignNotes& notes,
                const std::vector<FoundPartition*>& finds, bool trustsLostGpt);
