@@ -69,15 +69,13 @@ static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find
 static void addVolumeThatItCutsOff(const Surroundings& around, FoundPartition& find) {
   const std::uint64_t size = around.disk.sectorSize();
   const std::uint64_t shortest = bytesPassedInSilence((around.disk.lastSector() + 1) * size) / size;
-  const bool hasNeighbour = std::ranges::any_of(
-      around.foreignVolumes, [&](const ForeignVolume& v) { return v.tellsLength && find.follows(v.start + v.length); });
   const auto found = std::ranges::find_if(around.foreignVolumes, [&](const ForeignVolume& v) {
     // What follows a find that is in question for this is as old as that.
     const auto followsOther = [&](const FoundPartition* other) {
       return std::ranges::count(other->rivals, SectorRange(v.start, other->volumeEnd())) != 0 &&
              find.follows(other->volumeEnd());
     };
-    const bool isCutOff = (v.length < shortest || (v.start == 0 && !hasNeighbour)) && find.follows(v.start + v.length);
+    const bool isCutOff = (v.length < shortest || v.start == 0) && find.follows(v.start + v.length);
     return (isCutOff || std::ranges::any_of(around.finds, followsOther)) && mayReachOver(around, v, find);
   });
   if (found == around.foreignVolumes.end()) return;
