@@ -48,9 +48,7 @@ static bool mayReachOver(const Surroundings& around, const ForeignVolume& volume
          !around.findAround(volume.start, hasItsPlace);
 }
 
-/// The first partition of a newer table would lie over the find's start, if nothing was lost in front of it. Only a
-/// reserved one leaves that as it was.
-static bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
+bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
   const std::uint64_t largestReserved = 129 * around.mebibyte;  // with what is left free to align the next one
   const auto endsInFront = [&](std::uint64_t end) { return end <= find.start && find.start - end <= largestReserved; };
   const SearchRegion* region = around.regionAt(find.start);

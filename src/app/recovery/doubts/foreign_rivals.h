@@ -9,6 +9,10 @@
 /// disk. Nothing when they don't tell.
 std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note);
 
+/// The first partition of a newer table would lie over the find's start, if nothing was lost in front of it. Only a
+/// reserved one leaves that as it was.
+bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note);
+
 /// Foreign volumes that lie in it where partitions do, and are no files there: either they or the find are older, and
 /// nothing tells which. What the table of a disk image names was a file, though that may be deleted.
 void addForeignRivals(const Surroundings& around, FoundPartition& find);

@@ -50,8 +50,14 @@ static std::uint64_t lengthOf(const Surroundings& around, const ForeignNote& not
   // What was found behind it may be a file in it, unless its files are encrypted, or the disk was partitioned since.
   if (!note.isEncrypted && note.start != 0)
     return oldLength ? oldLength : endOfRoom(around, note.start, *region) - note.start;
-  // Remains that it hasn't written over yet don't end it.
-  const std::uint64_t reach = std::max(nextSoundFind(around, note.start, *region), note.start + oldLength);
+  // Remains that it hasn't written over yet don't end it, unless it is one itself: then its table tells nothing.
+  const auto isCertain = [](const FoundPartition& find) { return find.isCertain(); };
+  const bool isOlder = around.findAround(note.start, [&](const FoundPartition& find) {
+    return isCertain(find) && !around.findAround(find.start, isCertain) && !foreignVolumeOver(around, find) &&
+           wouldLeaveGap(around, find, note);
+  });
+  const std::uint64_t next = nextSoundFind(around, note.start, *region);
+  const std::uint64_t reach = isOlder ? next : std::max(next, note.start + oldLength);
   return reach > std::max(note.start, firstMiB) ? reach - note.start : 0;
 }
 
