@@ -75,9 +75,16 @@ const std::vector<CutDisk>& emptyGroup() {
   return made;
 }
 
+/// The same memory for each story: new memory for them takes longer than the rest of it.
+std::vector<CutDisk>& emptyDisks() {
+  static std::vector<CutDisk> disks;
+  disks = emptyGroup();
+  return disks;
+}
+
 class GroupStory {
  public:
-  explicit GroupStory(std::span<const std::uint8_t> bytes) : bytes_(bytes), disks_(emptyGroup()) {
+  explicit GroupStory(std::span<const std::uint8_t> bytes) : bytes_(bytes), disks_(emptyDisks()) {
     for (std::uint32_t id = 1; id <= diskCount; ++id) byId_[id] = &disks_[id - 1];
   }
 
@@ -235,7 +242,7 @@ class GroupStory {
   }
 
   std::span<const std::uint8_t> bytes_;
-  std::vector<CutDisk> disks_;
+  std::vector<CutDisk>& disks_;
   Fdisk::DM::SectorDisks byId_;
   LdmDiskGroup group_;
   std::map<std::uint64_t, std::vector<std::byte>> contents_;
