@@ -50,13 +50,16 @@ static std::uint64_t lengthOf(const Surroundings& around, const ForeignNote& not
   // What was found behind it may be a file in it, unless its files are encrypted, or the disk was partitioned since.
   if (!note.isEncrypted && note.start != 0)
     return oldLength ? oldLength : endOfRoom(around, note.start, *region) - note.start;
-  // Remains that it hasn't written over yet don't end it, unless it is one itself: then its table tells nothing.
+  // Remains that it hasn't written over yet don't end it, unless it is one itself: then its table tells nothing. Only
+  // the end of a small partition, such as an EFI one, mostly leaves a LUKS as it was.
+  const std::uint64_t next = nextSoundFind(around, note.start, *region);
+  const std::uint64_t size = around.disk.sectorSize();
+  const std::uint64_t shortest = bytesPassedInSilence((around.disk.lastSector() + 1) * size) / size;
   const auto isCertain = [](const FoundPartition& find) { return find.isCertain(); };
-  const bool isOlder = around.findAround(note.start, [&](const FoundPartition& find) {
+  const bool isOlder = next - note.start < shortest && around.findAround(note.start, [&](const FoundPartition& find) {
     return isCertain(find) && !around.findAround(find.start, isCertain) && !foreignVolumeOver(around, find) &&
            wouldLeaveGap(around, find, note);
   });
-  const std::uint64_t next = nextSoundFind(around, note.start, *region);
   const std::uint64_t reach = isOlder ? next : std::max(next, note.start + oldLength);
   return reach > std::max(note.start, firstMiB) ? reach - note.start : 0;
 }
