@@ -243,8 +243,9 @@ TEST_P(WritingDriver, AFailureDuringChangesIsReportedAndLeavesItSoundOrMarked) {
         code = error.code;
       }
       if (code == 0) {
-        // A driver may do without what it couldn't read, or find it elsewhere, and write to another place.
-        ASSERT_TRUE(fault.failing != &TestDisk::failingSync) << "it wasn't reported";
+        // A driver may do without what it couldn't read, or find it elsewhere, and write to another place. Where dates
+        // change on the way, there can be a sync more or less.
+        ASSERT_TRUE(fault.failing != &TestDisk::failingSync || disk.syncs < number) << "it wasn't reported";
         ASSERT_EQ(differences(changed, MountedVolume(volume).tree()), "");
       }
       expectSoundOrMarked(judges, volume);
