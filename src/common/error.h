@@ -82,6 +82,10 @@ struct ErrorRecord {
 
 inline const Error noErrorRecord;
 inline Error returnNoError() { return {}; }
+/// For what goes on after a failure and reports it in the end.
+inline void keepFirst(Error& first, Error next) {
+  if (first.ok()) first = std::move(next);
+}
 
 /// The number by which the platform layer reports a system error.
 std::uint32_t errnoToWin32(int number);

@@ -167,11 +167,6 @@ void LuBackupPrepareLoop::describe(const disk_easy_vol& disk) {
   builder_.addDynamicDisk(description);
 }
 
-static bool isComposite(stddisk& disk) {
-  bool answer = false;
-  return disk.isCompositeVolume(answer).ok() && answer;
-}
-
 bool LuBackupPrepareLoop::onDisk(stddisk& disk) {
   if (isChangedByQueue(disk)) {
     error = engineFailure(EngineError::backupFailed, {}, &disk);

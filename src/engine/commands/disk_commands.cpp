@@ -21,10 +21,6 @@
 namespace Code = EngineCommand;
 using Common::Error;
 
-static void keepFirst(Error& first, Error error) {
-  if (first.ok()) first = std::move(error);
-}
-
 // The table.
 
 static void rewriteTable(EngineState& state, CommandCall&) {

@@ -20,6 +20,11 @@ std::uint32_t getWholeDiskKind(const stddisk& disk) {
   return disk.wholeDisk || disk.getLayoutStyle() == layoutUnsupported ? oneUnsupportedArea : 0;
 }
 
+bool isComposite(stddisk& disk) {
+  bool answer = false;
+  return disk.isCompositeVolume(answer).ok() && answer;
+}
+
 std::uint64_t reachOfBootRecords(const stddisk& disk) {
   return std::min<std::uint64_t>((1 << 20) / disk.sectorSize(), disk.lastSector() + 1);
 }

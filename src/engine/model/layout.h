@@ -128,6 +128,8 @@ std::uint32_t refreshChangedComputer(lu_computer& computer, std::uint32_t startF
 std::uint32_t fixDuplicateDiskSignature(const stddisk& disk);
 /// 0x1008 for a disk that is walked as one unsupported area, else 0.
 std::uint32_t getWholeDiskKind(const stddisk& disk);
+/// One that can't tell counts as a simple one.
+bool isComposite(stddisk& disk);
 /// The sectors at its start by which a file system that fills the disk is known.
 std::uint64_t reachOfBootRecords(const stddisk& disk);
 /// What belongs to no partition and is saved or copied with the disk: its tables, and the start area with what boot

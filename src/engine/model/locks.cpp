@@ -35,10 +35,6 @@ Common::Error holder::unlockVolume(std::uint32_t mask) {
 
 bool isHolderVolumeLockedNow(const holder& item) { return vol_handler::isLockedNow(item.volume.get()); }
 
-static void keepFirst(Common::Error& first, Common::Error error) {
-  if (first.ok()) first = std::move(error);
-}
-
 Common::Error unlockAllVolumes(std::uint32_t mask) {
   Common::Error first;
   for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {

@@ -101,11 +101,6 @@ static std::uint64_t areAllVolumesLocked(const stddisk& disk) {
   return !item;
 }
 
-static bool isComposite(stddisk& disk) {
-  bool answer = false;
-  return disk.isCompositeVolume(answer).ok() && answer;
-}
-
 static std::uint64_t secondNameOf(const stddisk& disk) {
   const auto* volumes = dynamic_cast<const disk_easy_vol*>(&disk);
   return volumes ? keepText(volumes->secondName()) : 0;

@@ -1,6 +1,6 @@
 // Queries about the operation in hand.
 #include "engine/command_codes.h"
-#include "engine/model/holder_enumerator.h"
+#include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_types.h"
 #include "engine/planning/option_bits.h"

@@ -26,10 +26,6 @@
 
 using Common::Error;
 
-static void keepFirst(Error& first, Error error) {
-  if (first.ok()) first = std::move(error);
-}
-
 // Putting partitions back.
 
 Error correctBootRecord(const PartitionParameters& found, const holder& partition) {
