@@ -214,6 +214,10 @@ std::optional<std::uint64_t> FindBirth(const GenericPartitionInfo& partition) {
   return ask(partition, &FSProcessor::ReadBirth);
 }
 
+std::optional<std::uint64_t> FindLastWrite(const GenericPartitionInfo& partition) {
+  return ask(partition, &FSProcessor::ReadLastWrite);
+}
+
 bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   GenericPartitionInfo found;
   std::unique_ptr<FSProcessor> processor;

@@ -32,6 +32,8 @@ bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition);
 std::optional<FileBirths> FindFileBirths(const GenericPartitionInfo& partition);
 /// When it was made, in seconds since 1970.
 std::optional<std::uint64_t> FindBirth(const GenericPartitionInfo& partition);
+/// The last time at which it surely was written to, in the same way.
+std::optional<std::uint64_t> FindLastWrite(const GenericPartitionInfo& partition);
 
 /// A disk that shows the file system as it will be once its journal is replayed; null for a type without such a view.
 Common::Error GetRemapDisk(const GenericPartitionInfo& source, std::unique_ptr<BlockRemapDisk>& view);

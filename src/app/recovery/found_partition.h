@@ -29,6 +29,8 @@ struct FoundPartition {
   };
 
   bool isCertain() const { return doubt == Doubt::none; }
+  /// Whether other finds are judged as if this one came back.
+  bool swaysOthers() const { return isCertain() || isOutlived; }
   std::uint64_t volumeEnd() const { return start + volumeLength; }
   bool isSameVolume(const FoundPartition& other) const { return details->isSameVolume(*other.details); }
 
@@ -59,7 +61,8 @@ struct FoundPartition {
   bool isHidden = false;  // a reserved partition lies over its start: it may be older, and sways no other find
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;
-  bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older
+  bool isOutlived = false;  // its only doubt is that a newer volume has had the whole disk since
+  bool isNoFile = false;    // it and what lies across it are no files in each other: one of them is older
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
   /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place, or of foreign volumes
@@ -69,6 +72,7 @@ struct FoundPartition {
   std::optional<resizer::FileBirths> fileBirths;
   mutable std::shared_ptr<resizer::FileFinder> files;  // once somebody has asked for one
   std::uint64_t birth = 0;                             // of its volume, in seconds since 1970; 0: it tells none
+  std::uint64_t lastWrite = 0;                         // to the volume, as far as it tells, in the same way
   std::uint64_t volumeLength = 0;                      // what its file system takes; the partition may be longer
   std::uint64_t oldTable = 0;                          // the sector of the one in front of it; 0: none
   std::uint64_t oldLength = 0;                         // of its partition, as that table has it; 0: it tells none

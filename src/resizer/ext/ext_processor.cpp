@@ -136,6 +136,10 @@ std::optional<std::uint64_t> ExtProcessor::ReadBirth() const {
   return isKnown ? std::optional<std::uint64_t>(birth) : std::nullopt;
 }
 
+std::optional<std::uint64_t> ExtProcessor::ReadLastWrite() const {
+  return readStructure<Superblock>(Superblock::place).writeTime.value();
+}
+
 /// Of its data. Nothing for an empty one.
 std::optional<std::uint64_t> ExtProcessor::FindFirstBlock(const Inode& inode) const {
   const std::uint64_t blockSize = std::uint64_t{sectorsPerBlock_} * sectorSize_;

@@ -39,6 +39,7 @@ class ExtProcessor : public FSProcessor {
   bool HasSpareSuperblocks() const override;
   std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<std::uint64_t> ReadBirth() const override;
+  std::optional<std::uint64_t> ReadLastWrite() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
   void SetVolumeLabel(const DestinationOptions& options) override;

@@ -232,6 +232,60 @@ Measure measureExtBySpare(const Superblock& super) {
   return Extent{product(group + super.number<le32>(firstBlock), blockSize), product(count, blockSize)};
 }
 
+using FormerVolume = std::optional<ForeignNotes::Volume>;
+
+/// By the spare superblock there, if the folder that holds all files is still where its first group begins. Without
+/// that, a repair brings little back.
+FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
+  constexpr std::size_t blockShift = 24, lastWrite = 48, inodeSize = 88, compatible = 92, incompatible = 96,
+                        inodeTable = 8;
+  constexpr std::uint64_t hasJournal = 0x4, hasExtents = 0x40, typeOfFile = 0xF000, folder = 0x4000;
+  const Superblock start{disk, Common::ByteView({}), 0};
+  const std::string sector = start.readBehind(place);
+  if (sector.size() < pieceSize) return std::nullopt;
+  const Superblock spare{disk, Common::ByteView(sector.data(), pieceSize), place};
+  const Measure extent = measureExtBySpare(spare);
+  if (!extent || extent->before != place) return std::nullopt;
+  const std::uint64_t blockSize = 1024 << spare.number<le32>(blockShift);
+  const std::string group = spare.readBehind(blockSize);
+  if (group.size() < pieceSize) return std::nullopt;
+  const std::uint64_t table = Common::ByteView(group.data(), pieceSize).at<le32>(inodeTable)->value();
+  const std::string root = start.readBehind(table * blockSize + spare.number<le16>(inodeSize));
+  const auto mode = Common::ByteView(root.data(), root.size()).at<le16>(0);
+  if (!mode || (mode->value() & typeOfFile) != folder) return std::nullopt;
+  const char* signature = spare.number<le32>(incompatible) & hasExtents ? "ext4"
+                          : spare.number<le32>(compatible) & hasJournal ? "ext3"
+                                                                        : "ext2";
+  return ForeignNotes::Volume{.length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
+                              .signature = place / disk.sectorSize(),
+                              .kind = kindOf(signature),
+                              .lastUse = spare.number<le32>(lastWrite)};
+}
+
+/// By the superblock of its second group, if its root folder still tells when it was used. On disks below 4 TiB there
+/// are four groups.
+FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
+  constexpr std::size_t blocks = 8, blocksInGroup = 84, sectorSize = 102;
+  constexpr std::uint64_t blockSize = 4096, groups = 4;
+  const std::uint64_t count = (disk.lastSector() + 1) * disk.sectorSize() / blockSize;
+  const std::uint64_t place = Common::divideUp(count, groups) * blockSize;
+  const std::string sector = Superblock{disk, Common::ByteView({}), 0}.readBehind(place);
+  if (sector.size() < pieceSize) return std::nullopt;
+  const Common::ByteView bytes(sector.data(), pieceSize);
+  const Superblock second{disk, bytes, place};
+  if (!second.has(0, "XFSB") || second.number<be32>(blocksInGroup) * blockSize != place ||
+      !second.isFollowedBy(second.number<be16>(sectorSize), "XAGF\0\0\0\1\0\0\0\1"sv)) {
+    return std::nullopt;
+  }
+  const std::uint64_t lastUse = readXfsLastUse({disk, bytes, 0});
+  if (lastUse == 0) return std::nullopt;
+  const std::uint64_t length = product(second.number<be64>(blocks), blockSize) / disk.sectorSize();
+  return ForeignNotes::Volume{.length = std::min(length, disk.lastSector() + 1),
+                              .signature = place / disk.sectorSize(),
+                              .kind = kindOf("xfs"),
+                              .lastUse = lastUse};
+}
+
 struct Kind {
   const char* signature;  // libblkid's name
   std::size_t offset;
@@ -352,6 +406,13 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     const std::string kind = table + " (" + std::to_string(size) + " B/sector)";
     volumes.push_back({.length = sectors, .kind = kind, .obstacle = Obstacle::sectorSize});
   }
+  if (std::ranges::count(volumes, 0u, &Volume::start) != 0) return;
+  // Where the second group of an ext volume begins that has blocks of 4 KiB, or of 1 KiB as small ones do.
+  constexpr std::uint64_t spareSuperblocks[] = {128 << 20, (8 << 20) + 1024};
+  for (const std::uint64_t place : spareSuperblocks) {
+    if (const FormerVolume ext = findFormerExt(disk, place)) formerVolumes.push_back(*ext);
+  }
+  if (const FormerVolume xfs = findFormerXfs(disk)) formerVolumes.push_back(*xfs);
 }
 
 void ForeignNotes::addCutOff(const GenericPartitionInfo& volume) {

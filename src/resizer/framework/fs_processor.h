@@ -79,6 +79,8 @@ class FSProcessor {
   virtual std::optional<FileBirths> ReadFileBirths() const { return std::nullopt; }
   /// When the volume was made, in seconds since 1970. Nothing for a type that doesn't tell.
   virtual std::optional<std::uint64_t> ReadBirth() const { return std::nullopt; }
+  /// The last time at which it surely was written to, in the same way.
+  virtual std::optional<std::uint64_t> ReadLastWrite() const { return std::nullopt; }
   /// Those of its first sectors that it can be used without, and that ReadSuperblock doesn't insist on.
   virtual bool HasValidChecksums() const { return true; }
 

@@ -69,14 +69,22 @@ std::optional<FileBirths> NTFSProcessor::ReadFileBirths() const {
   return births;
 }
 
-std::optional<std::uint64_t> NTFSProcessor::ReadBirth() const {
+/// In seconds since 1970. NTFS-3G forgets the times of the files that hold the volume together.
+static std::optional<std::uint64_t> readTimeOfRoot(const MasterFileTable& table, u64 Timestamps::*which) {
   constexpr std::uint64_t ticksPerSecond = 10'000'000, from1601To1970 = 11'644'473'600;
-  // NTFS-3G forgets the times of the files that hold the volume together.
-  const FileRecord record = MasterFileTable(*this, geometry(), mftCluster_).Load(RootDirectory);
+  const FileRecord record = table.Load(RootDirectory);
   const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
   const auto times = information ? information->content.at<Timestamps>(0) : std::nullopt;
-  const std::uint64_t birth = times ? times->creation.value() / ticksPerSecond : 0;
-  return birth > from1601To1970 ? std::optional(birth - from1601To1970) : std::nullopt;
+  const std::uint64_t time = times ? ((*times).*which).value() / ticksPerSecond : 0;
+  return time > from1601To1970 ? std::optional(time - from1601To1970) : std::nullopt;
+}
+
+std::optional<std::uint64_t> NTFSProcessor::ReadBirth() const {
+  return readTimeOfRoot(MasterFileTable(*this, geometry(), mftCluster_), &Timestamps::creation);
+}
+
+std::optional<std::uint64_t> NTFSProcessor::ReadLastWrite() const {
+  return readTimeOfRoot(MasterFileTable(*this, geometry(), mftCluster_), &Timestamps::recordChange);
 }
 
 void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {

@@ -76,6 +76,7 @@ class NTFSProcessor : public FSProcessor {
   std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<FileBirths> ReadFileBirths() const override;
   std::optional<std::uint64_t> ReadBirth() const override;
+  std::optional<std::uint64_t> ReadLastWrite() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
 

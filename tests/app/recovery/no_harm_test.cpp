@@ -246,6 +246,7 @@ TEST_P(NoHarm, IsDone) {
 
 const Step emptyTable = table("label: dos");
 const std::string oldExt4 = "E2FSPROGS_FAKE_TIME=1400000000 " + ext4;
+const std::string laterExt4 = "E2FSPROGS_FAKE_TIME=4000000000 " + ext4;
 const std::string sameSwap = swap + " -U 01234567-89ab-cdef-0123-456789abcdef";
 const Step guestWithLoader = guestDisk(
     20 * MiB, 12 * MiB, {table("label: dos\\n1M,10M,7"), bootLoader(30), at(1, 10, ntfs + " -p 2048 -H 255 -S 63")});
@@ -578,6 +579,46 @@ const Case cases[] = {
      Sectors{0},
      false,
      {41}},
+
+    // Older or newer than a volume that had the whole disk until a table was put over its start.
+    {"AnOlderNtfsUnderAWholeDiskExt4",
+     {at(40, 60, ntfs), at(0, 200, laterExt4), table("label: gpt")},
+     "40+60(in Ext4)",
+     "gpt",
+     Sectors{},
+     false},
+    {"AnOlderExt4UnderAWholeDiskXfs",
+     {at(40, 60, oldExt4), at(0, 200, xfs), zeroed(0, 1), emptyTable},
+     "40+60(in XFS)",
+     "dos",
+     Sectors{},
+     false},
+    {"NewerOnesBesideAnOlderOneUnderAWholeDiskXfs",
+     {at(90, 50, oldExt4), at(0, 200, xfs), zeroed(0, 1), emptyTable, at(1, 40, exFat), at(41, 49, ext4)},
+     "1+40 41+49 90+50(in XFS)",
+     "dos 1:1+40 2:41+49"},
+    {"ANewerOneInAnOlderOneUnderAWholeDiskXfs",
+     {at(40, 100, oldExt4), at(0, 200, xfs), zeroed(0, 1), emptyTable, at(100, 20, ext4)},
+     "40+100(in XFS) 100+20",
+     "dos",
+     Sectors{},
+     false},
+    {"AnImageOfAnOlderExt4OverAWholeDiskXfs",
+     {at(40, 60, oldExt4), at(0, 200, xfs), zeroed(0, 1), emptyTable, fileAt(60, 8, 40 * MiB)},
+     "40+60",
+     "dos 1:40+60"},
+    {"PartitionsThatCameAfterAWholeDiskExt4",
+     {at(0, 200, oldExt4), table("label: gpt"), at(20, 60, ntfs), at(80, 40, fat32), at(140, 20, ext4)},
+     "20+60 80+40 140+20",
+     "gpt 1:20+60 2:80+40 3:140+20",
+     std::nullopt},
+    {"AnNtfsBetweenAWholeDiskExt4AndALuks",
+     {at(0, 200, "E2FSPROGS_FAKE_TIME=1300000000 " + ext4), table("label: gpt"), at(16, 180, ntfs), at(1, 9, fat16),
+      at(10, 186, luks)},
+     "1+9 16+180 LUKS:10+6",
+     "gpt 1:1+9",
+     std::nullopt,
+     false},
 
     // Inside volumes of our own kinds that no search finds.
     {"FilesOfAWholeDiskExt4WithASignedFirstSector",

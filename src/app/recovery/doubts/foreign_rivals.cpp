@@ -23,8 +23,7 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
          (other.isOlderThan(find.birth) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
 }
 
-/// Whether that was in use when it no longer was, as far as both tell.
-static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
+bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
   std::uint64_t latest = find.birth;
   for (const auto& [place, birth] : find.fileBirths.value_or(resizer::FileBirths())) {
     latest = std::max(latest, birth / 1000);

@@ -9,6 +9,9 @@
 /// disk. Nothing when they don't tell.
 std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note);
 
+/// Whether that was in use when the find no longer was, as far as both tell.
+bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse);
+
 /// The first partition of a newer table would lie over the find's start, if nothing was lost in front of it. Only a
 /// reserved one leaves that as it was.
 bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note);
