@@ -5,6 +5,7 @@
 #include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/own_volumes.h"
 #include "fdisk/ldm/group/store_marks.h"
+#include "fdisk/ldm/group/vblk_image.h"
 
 namespace Fdisk::Ldm {
 
@@ -80,7 +81,14 @@ bool wasUsedApart(const LdmDiskGroup& group, const Database& own) {
 bool wasOnlyAway(const LdmDiskGroup& group, const Database& own) {
   const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
   const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
-  return own.isFinishedIn(group.records) || own.vmdb.committedLogId.value() == lastKnown;
+  if (own.vmdb.committedLogId.value() != lastKnown) return own.isFinishedIn(group.records);
+  // Another system that has used the disk apart may have come to the number which a store left for a doubt
+  // (store_marks). It counts on by one, and no record tells of its deletions. We count on by chance, mostly by
+  // thousands.
+  constexpr std::uint64_t mostDeletions = 16;
+  const Vblk* ownRecord = own.ownDisk();
+  return !ownRecord || ownRecord->as<DiskFields>()->LogId == lastKnown ||
+         largestCommitId(own.records) + mostDeletions < lastKnown;
 }
 
 /// Whether the group, or another disk that was only away, has had the last store of this database. The disk hasn't been

@@ -11,8 +11,8 @@ namespace Fdisk::Ldm {
 /// are enough to write the volume.
 void noteMembers(LdmDiskGroup& group);
 
-/// What the group's record of a disk has once a store has left it out for DiskPast::isOnlyDoubted: no store has such a
-/// number.
+/// What the group's record of a disk has once a store has left it out for DiskPast::isOnlyDoubted: no store of ours has
+/// such a number.
 inline std::uint64_t numberOfDoubt(const DatabaseHeads& heads) { return heads.vmdb.committedLogId.value() + 1; }
 
 /// Whether the user has said that the piece is good, and its disk stayed out all the same. It has the number of the
