@@ -528,4 +528,23 @@ TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDele
   }
 }
 
+TEST(GroupHistory, TakesADiskBackThatTwoPowerCutsInARowHaveMarked) {
+  const auto cutAfter = [](std::uint64_t writes, Step step) {
+    step.writes = writes;
+    return step;
+  };
+  for (std::uint64_t first = 36; first < 44; ++first) {
+    for (std::uint64_t second = 34; second < 40; ++second) {
+      const std::vector<Step> steps = {{Act::create, 1, {1, 2}, 2 * unit, LdmVolType::Mirrored},
+                                       cutAfter(first, {Act::create, 2, {3}, unit, LdmVolType::Simple}),
+                                       cutAfter(second, {Act::shrink, 1, {}, unit}),
+                                       {Act::take, 0, {3}},
+                                       {Act::create, 3, {2}, unit, LdmVolType::Simple},
+                                       {Act::putBack, 0, {3}},
+                                       {Act::settle}};
+      EXPECT_EQ(endingOf(3, steps).story, "");
+    }
+  }
+}
+
 }  // namespace

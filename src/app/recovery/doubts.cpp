@@ -117,24 +117,8 @@ static void setLength(FoundPartition& find, const Surroundings& around) {
   find.length = std::min(find.length, next - find.start);
 }
 
-/// Casts doubt on what is older than a volume that has had the whole disk. That sways no other find, so it comes last
-/// and is forgotten before the next weighing.
-static void judgeByFormerVolumes(const Surroundings& around, const std::vector<FoundPartition*>& finds) {
-  for (FoundPartition* find : finds) {
-    const bool isInQuestion = !find->isCertain() || !find->rivals.empty();
-    const ForeignNote* newer = isInQuestion ? nullptr : formerVolumeOver(around, *find);
-    if (!newer) continue;
-    find->doubt = FoundPartition::Doubt::inForeignVolume;
-    find->liesIn = Common::fromUtf8(newer->kind);
-    find->isOutlived = find->isNoFile = true;
-  }
-}
-
 /// Answers the foreign volumes. The finds are those of the surroundings.
 static std::vector<ForeignVolume> weigh(Surroundings around, const std::vector<FoundPartition*>& finds) {
-  for (FoundPartition* find : finds) {
-    if (std::exchange(find->isOutlived, false)) find->doubt = FoundPartition::Doubt::none;
-  }
   OverwrittenVolumes overwritten(around);
   // Those without a length end at a find that the others cast no doubt on.
   for (const bool thatTellLength : {true, false}) {
@@ -146,11 +130,11 @@ static std::vector<ForeignVolume> weigh(Surroundings around, const std::vector<F
     if (find->isCertain()) find->rivals = lostEntriesUnder(around, *find);
     if (find->isCertain() && find->rivals.empty()) addForeignRivals(around, *find);
   }
-  judgeByFormerVolumes(around, finds);
   tellEngine(around);
   for (FoundPartition* find : finds) {
     setLength(*find, around);
     if (find->isCertain() && find->rivals.empty()) find->rivals = hybridEntriesUnder(around, *find);
+    if (find->isCertain() && find->rivals.empty()) addFormerVolume(around, *find);
   }
   return around.foreignVolumes;
 }
@@ -163,7 +147,7 @@ static bool isSwapFile(stddisk& disk, const FoundPartition& find, const std::vec
     if (!isInHost) return false;
     // Not each kind tells of its files.
     if (!host.isHidden) {
-      return host.swaysOthers() && !find.isCertain() && !find.isNoFile &&
+      return host.isCertain() && !find.isCertain() && !find.isNoFile &&
              (!findFileAt(disk, host, find.start) || hasFileAt(disk, host, find));
     }
     // That sways no other find, for it may be older. Then something has mostly taken its place.

@@ -29,8 +29,6 @@ struct FoundPartition {
   };
 
   bool isCertain() const { return doubt == Doubt::none; }
-  /// Whether other finds are judged as if this one came back.
-  bool swaysOthers() const { return isCertain() || isOutlived; }
   std::uint64_t volumeEnd() const { return start + volumeLength; }
   bool isSameVolume(const FoundPartition& other) const { return details->isSameVolume(*other.details); }
 
@@ -61,8 +59,7 @@ struct FoundPartition {
   bool isHidden = false;  // a reserved partition lies over its start: it may be older, and sways no other find
   std::shared_ptr<const FXQPartitionItem> details;
   Doubt doubt = Doubt::none;
-  bool isOutlived = false;  // its only doubt is that a newer volume has had the whole disk since
-  bool isNoFile = false;    // it and what lies across it are no files in each other: one of them is older
+  bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
   /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place, or of foreign volumes

@@ -53,7 +53,7 @@ bool isDisputed(const FoundPartition& find, const std::vector<FoundPartition>& f
   };
   return std::ranges::any_of(finds, [&](const FoundPartition& other) {
     if (mayBeOlderThan(other)) return true;
-    if (&other == &find || !other.swaysOthers() || !overlap(find, other)) return false;
+    if (&other == &find || !other.isCertain() || !overlap(find, other)) return false;
     return other.start < find.start || other.volumeEnd() > find.volumeEnd() || other.isSameVolume(find);
   });
 }

@@ -270,7 +270,7 @@ void undelete_class::probe(Candidate candidate) {
   // be newer than that, and one that a hybrid MBR names has raised it already.
   const auto isAround = [&](const FoundPartition& other) {
     const bool isSwapArea = !other.hasLostFolders && other.details->fileSystem == resizer::FSType::linuxSwap;
-    return other.disk == found->disk && (other.swaysOthers() || isSwapArea) && place > other.start &&
+    return other.disk == found->disk && (other.isCertain() || isSwapArea) && place > other.start &&
            place < other.volumeEnd() && std::ranges::count(other.rivals, place, &SectorRange::first) == 0;
   };
   if (candidate.isCloselySeen && std::ranges::any_of(finds, isAround) && std::ranges::none_of(finds, isSame)) {

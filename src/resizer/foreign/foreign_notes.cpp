@@ -234,8 +234,8 @@ Measure measureExtBySpare(const Superblock& super) {
 
 using FormerVolume = std::optional<ForeignNotes::Volume>;
 
-/// By the spare superblock there, if the folder that holds all files is still where its first group begins. Without
-/// that, a repair brings little back.
+/// By the spare superblock there, which tells when the volume was made or last repaired, if the folder that holds all
+/// files is still where its first group begins. Without that, a repair brings little back.
 FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   constexpr std::size_t blockShift = 24, lastWrite = 48, inodeSize = 88, compatible = 92, incompatible = 96,
                         inodeTable = 8;
@@ -257,33 +257,32 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
                           : spare.number<le32>(compatible) & hasJournal ? "ext3"
                                                                         : "ext2";
   return ForeignNotes::Volume{.length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
-                              .signature = place / disk.sectorSize(),
                               .kind = kindOf(signature),
                               .lastUse = spare.number<le32>(lastWrite)};
 }
 
-/// By the superblock of its second group, if its root folder still tells when it was used. On disks below 4 TiB there
-/// are four groups.
+/// By the superblock of its middle group, if the root folder that this names still tells when it was used.
 FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
   constexpr std::size_t blocks = 8, blocksInGroup = 84, sectorSize = 102;
-  constexpr std::uint64_t blockSize = 4096, groups = 4;
+  constexpr std::uint64_t blockSize = 4096, fewestGroups = 4, largestGroup = (1 << 28) - 1;
   const std::uint64_t count = (disk.lastSector() + 1) * disk.sectorSize() / blockSize;
-  const std::uint64_t place = Common::divideUp(count, groups) * blockSize;
+  if (count < fewestGroups) return std::nullopt;
+  const std::uint64_t group = std::min(Common::divideUp(count, fewestGroups), largestGroup);
+  const std::uint64_t middle = (Common::divideUp(count, group) - 1) / 2, place = middle * group * blockSize;
   const std::string sector = Superblock{disk, Common::ByteView({}), 0}.readBehind(place);
   if (sector.size() < pieceSize) return std::nullopt;
   const Common::ByteView bytes(sector.data(), pieceSize);
-  const Superblock second{disk, bytes, place};
-  if (!second.has(0, "XFSB") || second.number<be32>(blocksInGroup) * blockSize != place ||
-      !second.isFollowedBy(second.number<be16>(sectorSize), "XAGF\0\0\0\1\0\0\0\1"sv)) {
+  const Superblock super{disk, bytes, place};
+  const std::string itsGroup = std::string("XAGF\0\0\0\1\0\0\0"sv) + static_cast<char>(middle);
+  if (!super.has(0, "XFSB") || super.number<be32>(blocksInGroup) != group ||
+      !super.isFollowedBy(super.number<be16>(sectorSize), itsGroup)) {
     return std::nullopt;
   }
   const std::uint64_t lastUse = readXfsLastUse({disk, bytes, 0});
   if (lastUse == 0) return std::nullopt;
-  const std::uint64_t length = product(second.number<be64>(blocks), blockSize) / disk.sectorSize();
-  return ForeignNotes::Volume{.length = std::min(length, disk.lastSector() + 1),
-                              .signature = place / disk.sectorSize(),
-                              .kind = kindOf("xfs"),
-                              .lastUse = lastUse};
+  const std::uint64_t length = product(super.number<be64>(blocks), blockSize) / disk.sectorSize();
+  return ForeignNotes::Volume{
+      .length = std::min(length, disk.lastSector() + 1), .kind = kindOf("xfs"), .lastUse = lastUse};
 }
 
 struct Kind {

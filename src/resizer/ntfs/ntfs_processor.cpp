@@ -50,41 +50,56 @@ bool NTFSProcessor::HasRootFolder() const {
   return MasterFileTable(*this, geometry(), mftCluster_).Load(RootDirectory).isDirectory();
 }
 
-std::optional<FileBirths> NTFSProcessor::ReadFileBirths() const {
+static std::optional<Timestamps> timesOf(const FileRecord& record) {
+  const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
+  return information ? information->content.at<Timestamps>(0) : std::nullopt;
+}
+
+/// Of the files and folders that the volume's users made first.
+static void forEachFirstFile(const MasterFileTable& table,
+                             const std::function<void(std::uint64_t number, const Timestamps&)>& visit) {
   // Windows gives its users' files the first of these, Linux those from 64 on.
   constexpr std::uint64_t first = 24, end = 192;
-  const MasterFileTable table(*this, geometry(), mftCluster_);
   Bitmap wanted(end);
   wanted.SetRange(first, end, true);
-  FileBirths births;
   table.forEachRecord(wanted, [&](std::uint64_t number, ByteSpan image) {
     if (!isRecordInUse(Common::ByteView(image))) return;
     const FileRecord record = table.Load(number, image);
     const bool isOfVolume = record.header().flags.value() & ~(RecordHeader::InUse | RecordHeader::Directory);
     if (isOfVolume) return;
-    const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
-    const auto times = information ? information->content.at<Timestamps>(0) : std::nullopt;
-    if (times) births[number] = toMilliseconds(times->creation.value());
+    if (const std::optional<Timestamps> times = timesOf(record)) visit(number, *times);
+  });
+}
+
+std::optional<FileBirths> NTFSProcessor::ReadFileBirths() const {
+  FileBirths births;
+  forEachFirstFile(MasterFileTable(*this, geometry(), mftCluster_), [&](std::uint64_t number, const Timestamps& times) {
+    births[number] = toMilliseconds(times.creation.value());
   });
   return births;
 }
 
-/// In seconds since 1970. NTFS-3G forgets the times of the files that hold the volume together.
-static std::optional<std::uint64_t> readTimeOfRoot(const MasterFileTable& table, u64 Timestamps::*which) {
+/// Since 1970.
+static std::optional<std::uint64_t> toSeconds(const u64& time) {
   constexpr std::uint64_t ticksPerSecond = 10'000'000, from1601To1970 = 11'644'473'600;
-  const FileRecord record = table.Load(RootDirectory);
-  const Attribute* information = record.FindAttr(AttributeType::StandardInformation);
-  const auto times = information ? information->content.at<Timestamps>(0) : std::nullopt;
-  const std::uint64_t time = times ? ((*times).*which).value() / ticksPerSecond : 0;
-  return time > from1601To1970 ? std::optional(time - from1601To1970) : std::nullopt;
+  const std::uint64_t seconds = time.value() / ticksPerSecond;
+  return seconds > from1601To1970 ? std::optional(seconds - from1601To1970) : std::nullopt;
 }
 
+// NTFS-3G forgets the times of the files that hold the volume together, except those of the root folder.
+
 std::optional<std::uint64_t> NTFSProcessor::ReadBirth() const {
-  return readTimeOfRoot(MasterFileTable(*this, geometry(), mftCluster_), &Timestamps::creation);
+  const std::optional<Timestamps> root = timesOf(MasterFileTable(*this, geometry(), mftCluster_).Load(RootDirectory));
+  return root ? toSeconds(root->creation) : std::nullopt;
 }
 
 std::optional<std::uint64_t> NTFSProcessor::ReadLastWrite() const {
-  return readTimeOfRoot(MasterFileTable(*this, geometry(), mftCluster_), &Timestamps::recordChange);
+  const MasterFileTable table(*this, geometry(), mftCluster_);
+  const std::optional<Timestamps> root = timesOf(table.Load(RootDirectory));
+  std::optional<std::uint64_t> latest = root ? toSeconds(root->recordChange) : std::nullopt;
+  forEachFirstFile(
+      table, [&](std::uint64_t, const Timestamps& times) { latest = std::max(latest, toSeconds(times.recordChange)); });
+  return latest;
 }
 
 void NTFSProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {

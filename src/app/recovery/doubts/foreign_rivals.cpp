@@ -23,8 +23,9 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
          (other.isOlderThan(find.birth) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
 }
 
-bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
-  std::uint64_t latest = find.birth;
+/// Whether that was in use when it no longer was, as far as both tell.
+static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse, std::uint64_t lastWrite = 0) {
+  std::uint64_t latest = std::max(find.birth, lastWrite);
   for (const auto& [place, birth] : find.fileBirths.value_or(resizer::FileBirths())) {
     latest = std::max(latest, birth / 1000);
   }
@@ -98,6 +99,17 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);
+    find.liesIn = Common::fromUtf8(note.kind);
+  }
+}
+
+void addFormerVolume(const Surroundings& around, FoundPartition& find) {
+  // Making such a volume erases the second copy of a GPT: what a lost one names is newer.
+  if (find.birth == 0 || isNamedByLostGpt(around, find)) return;
+  for (const ForeignNote& note : around.notes.formerVolumes) {
+    // An image that was written to a partition has an old birth, too.
+    if (find.start >= note.length || !isOutlivedBy(find, note.lastUse, find.lastWrite)) continue;
+    find.rivals.emplace_back(note.start, note.length);
     find.liesIn = Common::fromUtf8(note.kind);
   }
 }

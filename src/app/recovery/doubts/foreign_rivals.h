@@ -9,9 +9,6 @@
 /// disk. Nothing when they don't tell.
 std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note);
 
-/// Whether that was in use when the find no longer was, as far as both tell.
-bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse);
-
 /// The first partition of a newer table would lie over the find's start, if nothing was lost in front of it. Only a
 /// reserved one leaves that as it was.
 bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note);
@@ -19,3 +16,7 @@ bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const
 /// Foreign volumes that lie in it where partitions do, and are no files there: either they or the find are older, and
 /// nothing tells which. What the table of a disk image names was a file, though that may be deleted.
 void addForeignRivals(const Surroundings& around, FoundPartition& find);
+
+/// An ext or XFS that has had the whole disk since the find was last used. It can often be repaired, unless that comes
+/// back. Nothing tells whether it is gone.
+void addFormerVolume(const Surroundings& around, FoundPartition& find);

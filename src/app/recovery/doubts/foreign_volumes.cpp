@@ -147,14 +147,3 @@ const ForeignNote* encryptedVolumeOver(const Surroundings& around, const FoundPa
   if (!find.isPartlyOverwritten || std::ranges::any_of(around.finds, isOver)) return nullptr;
   return endlessVolumeBefore(around, find.volumeEnd(), around.regionAt(find.start));
 }
-
-const ForeignNote* formerVolumeOver(const Surroundings& around, const FoundPartition& find) {
-  // An image that was written to a partition has an old birth, too.
-  const auto isNewer = [&](const ForeignNote& note) {
-    return find.start < note.length && find.birth != 0 && find.lastWrite + resizer::RaidUse::day < note.lastUse &&
-           isOutlivedBy(find, note.lastUse);
-  };
-  const std::vector<ForeignNote>& notes = around.notes.formerVolumes;
-  const auto found = std::ranges::find_if(notes, isNewer);
-  return found == notes.end() ? nullptr : &*found;
-}

@@ -21,5 +21,3 @@ const ForeignNote* endlessVolumeBefore(const Surroundings& around, std::uint64_t
 /// One that may have written over a part of the find. One that is whole may as well be its neighbour. Where another
 /// partition may lie over the find, too, the user decides.
 const ForeignNote* encryptedVolumeOver(const Surroundings& around, const FoundPartition& find);
-/// One that has had the whole disk since the find was last used. It can often be repaired, unless that comes back.
-const ForeignNote* formerVolumeOver(const Surroundings& around, const FoundPartition& find);

@@ -8,7 +8,7 @@
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 
-static bool isNamedByLostGpt(const Surroundings& around, const FoundPartition& find) {
+bool isNamedByLostGpt(const Surroundings& around, const FoundPartition& find) {
   return std::ranges::any_of(around.oldEntries(), [&](const GptSlot& entry) {
     return entry.inUse && entry.first == find.start && entry.last + 1 >= find.start + find.length;
   });
@@ -157,7 +157,7 @@ static bool isOutdated(const Surroundings& around, const SectorRange& entry, con
   return std::ranges::any_of(around.finds, [&](const FoundPartition* other) {
     const auto hasReplacedIt = [&](const FoundPartition* f) {
       const bool mayBeFile = f->start >= start && f->volumeEnd() <= entry.second;
-      return f->swaysOthers() && !mayBeFile && contradicts(entry, f->start, f->volumeEnd()) && other->birth < f->birth;
+      return f->isCertain() && !mayBeFile && contradicts(entry, f->start, f->volumeEnd()) && other->birth < f->birth;
     };
     return other->start == start && other->hasLostFolders && other->birth != 0 &&
            std::ranges::any_of(around.finds, hasReplacedIt) &&
