@@ -62,9 +62,9 @@ struct FoundPartition {
   bool isNoFile = false;  // it and what lies across it are no files in each other: one of them is older
   /// The kind of the foreign volume, the label of the other find (which may have none) or the name of the partition.
   Common::WString liesIn;
-  /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place, or of foreign volumes
-  /// that are no files in it: liesIn is their kind then. That is lost when the find comes back, and nothing but the
-  /// user's word tells which is right.
+  /// First sector and end of what a lost GPT, or the hybrid MBR beside it, names in its place, or of foreign volumes in
+  /// or around it, if neither is a file of the other: liesIn is their kind then. That is lost when the find comes back,
+  /// and nothing but the user's word tells which is right.
   std::vector<std::pair<std::uint64_t, std::uint64_t>> rivals;
   std::optional<resizer::FileBirths> fileBirths;
   mutable std::shared_ptr<resizer::FileFinder> files;  // once somebody has asked for one

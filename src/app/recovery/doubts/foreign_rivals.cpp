@@ -104,12 +104,11 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
 }
 
 void addFormerVolume(const Surroundings& around, FoundPartition& find) {
-  // Making such a volume erases the second copy of a GPT: what a lost one names is newer.
-  if (find.birth == 0 || isNamedByLostGpt(around, find)) return;
-  for (const ForeignNote& note : around.notes.formerVolumes) {
-    // An image that was written to a partition has an old birth, too.
-    if (find.start >= note.length || !isOutlivedBy(find, note.lastUse, find.lastWrite)) continue;
-    find.rivals.emplace_back(note.start, note.length);
-    find.liesIn = Common::fromUtf8(note.kind);
-  }
+  const auto last = std::ranges::max_element(around.notes.formerVolumes, {}, &ForeignNote::lastUse);
+  if (last == around.notes.formerVolumes.end() || find.birth == 0 || find.start >= last->length) return;
+  // An image that was written to a partition has an old birth, too. And making such a volume erases the second copy of
+  // a GPT: what a lost one names is newer.
+  if (!isOutlivedBy(find, last->lastUse, find.lastWrite) || isNamedByLostGpt(around, find)) return;
+  find.rivals.emplace_back(last->start, last->start + last->length);
+  find.liesIn = Common::fromUtf8(last->kind);
 }
