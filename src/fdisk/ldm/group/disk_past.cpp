@@ -100,6 +100,25 @@ bool wasLastUsedWithOthers(const LdmDiskGroup& group, const Database& own,
          });
 }
 
+/// Whether it calls a column old that the group takes for good, because another disk has brought the volume since: the
+/// new records don't tell how old it is. Without this disk's column, nobody can have copied that one anew.
+bool knowsOldColumn(const LdmDiskGroup& group, const Database& own) {
+  return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* column) {
+    const Vblk* plex = own.records.parentOf(*column);
+    const auto* volume = plex ? own.records.fieldsOf<VolumeFields>(plex->as<PlexFields>()->Parent) : nullptr;
+    const Vblk* known = volume ? group.findVolumeByGuid(volume->GUID) : nullptr;
+    if (!known || known->as<VolumeFields>()->Id == volume->Id || !hasParity(group.volumeTypeOf(*known))) return false;
+    const auto isOldHere = [&](const Vblk* piece) {
+      return own.records.waitsForData(*piece) &&
+             std::ranges::any_of(group.records.piecesOf(*known), [&](const Vblk* now) {
+               return now->as<SubdiskFields>()->PlexIdx == piece->as<SubdiskFields>()->PlexIdx &&
+                      !group.records.waitsForData(*now);
+             });
+    };
+    return !own.records.waitsForData(*column) && std::ranges::any_of(own.records.childrenOf(*plex), isOldHere);
+  });
+}
+
 /// Whether another disk, which seems to have been away only, has an older database with a higher number, or a newer one
 /// with a lower number. Then one of the two was used apart, and nothing tells which.
 bool contradictsOther(const LdmDiskGroup& group, const Database& own, const std::vector<const Database*>& databases) {
@@ -269,7 +288,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
     // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
-    past.mayBeNewest = wasUsedApart(group, own) || contradictsOther(group, own, databases);
+    past.mayBeNewest =
+        wasUsedApart(group, own) || contradictsOther(group, own, databases) || knowsOldColumn(group, own);
     // What lies on the disk alone can't have been written without it, whoever stored the others.
     knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
     // Other systems don't note who was there, and may call nothing old that was only away.
