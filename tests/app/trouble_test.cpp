@@ -82,6 +82,13 @@ TEST_F(InTrouble, AFullTableLeavesNothingToTick) {
   EXPECT_TRUE(sees("the partition table has no room for it"));
 }
 
+TEST_F(InTrouble, AFullTableSaysSoWhenAFindIsTicked) {
+  startInTrouble("fullest-table");
+  pass({welcome, mode, search, "another volume (Ext4) that isn't one of its files may lie in its place"});
+  press("Photos");
+  see("The partition table has no room for that.");
+}
+
 TEST_F(InTrouble, AnInstallerOnTheWrongDiskIsNamedWithAWayOut) {
   startInTrouble("overwritten");
   pass({welcome});

@@ -28,6 +28,7 @@ void addMap(FXQWizardBaseItem& item, const Processor::CountedPtr<FXQLuBrowser>& 
 TextId adviceAfter(const SearchNews& news, bool isTicking) {
   if (news.progress == SearchNews::stopped) return Text::searchIsStopped;
   if (news.finds.empty() && news.foreignVolumes.empty()) return Text::searchFoundNothing;
+  if (isTicking && news.isTableFull()) return Text::tableIsFull;
   if (news.hasUncertainFinds() && isTicking) return Text::searchFinishedUncertain;
   if (!news.hasCertainFinds()) return Text::searchFoundNothingRestorable;
   return isTicking ? Text::searchFinishedTick : Text::searchFinished;

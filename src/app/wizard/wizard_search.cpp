@@ -50,6 +50,11 @@ bool SearchNews::hasOnlyBlockedFinds() const {
   return !others.takeBlockedFinds().empty() && others.finds.empty();
 }
 
+bool SearchNews::isTableFull() const {
+  const auto lacksRoom = [](const FoundPartition& find) { return find.lacksEntry && !find.lacksDisk; };
+  return countQueued() == 0 && std::ranges::any_of(finds, lacksRoom);
+}
+
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
   return {new WizardSearch(app, std::move(tell)),
           [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};

@@ -25,6 +25,8 @@ struct SearchNews {
   std::vector<FoundPartition> takeBlockedFinds();
   /// Whether there are only such finds. No other search helps then.
   bool hasOnlyBlockedFinds() const;
+  /// Whether the table has no room for any that the user has ticked.
+  bool isTableFull() const;
 
   std::uint64_t serial = 0;  // later news have higher ones
   undelete_class::Method method = undelete_class::quick;
