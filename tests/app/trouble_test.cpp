@@ -86,7 +86,7 @@ TEST_F(InTrouble, AFullTableSaysSoWhenAFindIsTicked) {
   startInTrouble("fullest-table");
   pass({welcome, mode, search, "another volume (Ext4) that isn't one of its files may lie in its place"});
   press("Photos");
-  see("The partition table has no room for that.");
+  see("The partition table has no room for what you ticked.");
 }
 
 TEST_F(InTrouble, AnInstallerOnTheWrongDiskIsNamedWithAWayOut) {

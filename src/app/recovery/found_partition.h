@@ -29,6 +29,8 @@ struct FoundPartition {
   };
 
   bool isCertain() const { return doubt == Doubt::none; }
+  /// Whether only the partition table keeps it off.
+  bool lacksRoom() const { return lacksEntry && !lacksDisk; }
   std::uint64_t volumeEnd() const { return start + volumeLength; }
   bool isSameVolume(const FoundPartition& other) const { return details->isSameVolume(*other.details); }
 

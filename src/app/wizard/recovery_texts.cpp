@@ -95,7 +95,7 @@ TextId reasonOf(const FoundPartition& find) {
       break;
   }
   if (find.state != FoundPartition::conflicting) return Text::reasonNotTicked;
-  return find.lacksEntry && !find.lacksDisk ? Text::reasonWithoutEntry : Text::reasonExcluded;
+  return find.lacksRoom() ? Text::reasonWithoutEntry : Text::reasonExcluded;
 }
 
 WString withReason(const FoundPartition& find) {

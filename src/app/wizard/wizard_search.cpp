@@ -38,8 +38,8 @@ std::vector<FoundPartition> SearchNews::takeBlockedFinds() {
     const bool isOlder = std::ranges::any_of(finds, [&](const FoundPartition& next) {
       return next.isHidden && next.disk == find.disk && next.start >= find.start && isOutdated(next);
     });
-    const bool isSound = find.isCertain() && find.rivals.empty(), lacksRoom = find.lacksEntry && !find.lacksDisk;
-    ((find.isHidden && !isOlder) || (isSound && lacksRoom) ? blocked : others).push_back(find);
+    const bool isSound = find.isCertain() && find.rivals.empty();
+    ((find.isHidden && !isOlder) || (isSound && find.lacksRoom()) ? blocked : others).push_back(find);
   }
   finds = std::move(others);
   return blocked;
@@ -51,8 +51,8 @@ bool SearchNews::hasOnlyBlockedFinds() const {
 }
 
 bool SearchNews::isTableFull() const {
-  const auto lacksRoom = [](const FoundPartition& find) { return find.lacksEntry && !find.lacksDisk; };
-  return countQueued() == 0 && std::ranges::any_of(finds, lacksRoom);
+  return countQueued() == 0 &&
+         std::ranges::any_of(finds, [](const FoundPartition& find) { return find.isCertain() && find.lacksRoom(); });
 }
 
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
