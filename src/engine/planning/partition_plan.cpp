@@ -156,7 +156,7 @@ static holder* addEntry(stddisk& disk, const PartitionPlan& plan, const Belongin
 
 // A new volume.
 
-/// Of the kind of its source. Another one is simple, or spanned where no disk has that much room.
+/// Of the kind of its source, if that finds room. Another one takes the room of one disk after the other.
 static holder* addVolume(stddisk& group, const PartitionPlan& plan, bool direct, Error& reason) {
   const holder* model = findPartition(plan.source);
   for (holder* item = group.holders.head; item && !model; item = item->link.next) {
