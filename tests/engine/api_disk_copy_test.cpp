@@ -217,6 +217,18 @@ TEST_P(ApiDiskCopy, IsNoDiskUntilItIsWhole) {
   Engine::setErrorHook(nullptr);
 }
 
+TEST_P(ApiDiskCopy, KeepsItsPartitionsWhereBootCodeCannotBeRead) {
+  DiskImage source(50 * mebibyte), target(50 * mebibyte);
+  fill(source, GetParam());
+  source.setSector(101, std::vector(512, std::byte{0x5A}));
+  const Recovery engine(source.path() + ":" + target.path(), "disk 1 read at 100 fails");
+  EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+  EXPECT_NE(Recovery::commit().find(EngineError::diskStartNotRestored).code(), 0u);
+  EXPECT_EQ(target.sector(101), source.sector(101));
+  EXPECT_EQ(tableOf(target), tableOf(source));
+  expectSound(target);
+}
+
 TEST_P(ApiDiskCopy, HasNoPartitionThatIsNotWholeWhereverItEnds) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());

@@ -23,7 +23,8 @@ bool mayChange(EngineState& state, const stddisk& disk) {
 }
 
 void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause) {
-  const bool isSaid = cause.ok() || cause.code() == EngineError::wipeFailed;
+  const bool isSaid =
+      cause.ok() || cause.code() == EngineError::wipeFailed || cause.code() == EngineError::diskStartNotRestored;
   state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
 }
 

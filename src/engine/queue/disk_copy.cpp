@@ -84,6 +84,7 @@ class DiskCopy {
   const std::uint32_t formerSignature_ = target_.getSignature();
   std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
   const Common::Guid formerGuid_ = target_.getDiskGuid() ? *target_.getDiskGuid() : Common::Guid();
+  Error unread_;  // of the boot code; the partitions are copied all the same
 };
 
 /// The partition of the source that this one is a copy of; null for one that an archive doesn't hold.
@@ -103,12 +104,16 @@ std::vector<holder*> partitionsOf(const stddisk& disk) {
   return partitions;
 }
 
+const MbrTableHolder::Entry* extendedEntryOf(const stddisk& disk) {
+  const MbrTableHolder* mbr = disk.getLayout().gpt() ? nullptr : disk.getMbrTableHolder();
+  return mbr ? mbr->extendedEntry() : nullptr;
+}
+
 /// One past the last sector that its tables say is in use.
 std::uint64_t endOfPartitions(const stddisk& disk) {
   std::uint64_t end = 1;
   for (const holder* partition : partitionsOf(disk)) end = std::max(end, partition->first + partition->count);
-  const MbrTableHolder* mbr = disk.getLayout().gpt() ? nullptr : disk.getMbrTableHolder();
-  const MbrTableHolder::Entry* extended = mbr ? mbr->extendedEntry() : nullptr;
+  const MbrTableHolder::Entry* extended = extendedEntryOf(disk);
   return extended ? std::max(end, extended->table->first + extended->raw.count.value()) : end;
 }
 
@@ -346,10 +351,17 @@ Error DiskCopy::copyAreas() {
   }
   Fdisk::AlignedBuffer sector(source_.sectorSize());
   const std::uint64_t ofMember = findMemberMark(source_);
+  const MbrTableHolder::Entry* extended = extendedEntryOf(view_);
   for (const VolumeExtent& area : collectDiskExtents(source_, false, false)) {
     for (std::uint64_t number = area.first; number < area.first + area.count; ++number) {
+      if (state_.cancelRequested) return resizer::Canceled();
       if (isOfTable(number) || number == ofMember) continue;
-      Error error = source_.io(IoOp::Read, number, sector.data(), 1);
+      Error error = source_.readExactly(number, sector.data(), 1);
+      const bool isOfLogicals = extended && number >= extended->table->first;
+      if (error.failed() && !isOfLogicals) {
+        Common::keepFirst(unread_, std::move(error));
+        continue;
+      }
       if (error.ok()) error = target_.io(IoOp::Write, number, sector.data(), 1);
       if (error.failed()) return error;
     }
@@ -459,6 +471,8 @@ Error DiskCopy::run() {
   if (error.failed()) {
     if (!isStillThere) clearTarget();
     bringBackKept();
+  } else if (unread_.failed()) {
+    error = engineFailureSaying(Text::bootCodeNotCopied, EngineError::diskStartNotRestored, &target_).setCause(unread_);
   }
   state_.volumeRecords.removeVolumeRecordsOverlapping(target_);
   return error;

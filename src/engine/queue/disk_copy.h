@@ -7,6 +7,6 @@ class stddisk;
 struct EngineState;
 
 /// The kind is one of the commands copyDisk to copyDiskWithNewSignature. Partitions stay where they are; what lies on
-/// the target is gone. A failure is left as the last error. Refused, it changes nothing; after a failed write the
-/// target is left without partitions.
+/// the target is gone. A failure is left as the last error. Refused, it changes nothing; after a failure the
+/// target is left without partitions, unless only boot code couldn't be read.
 void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_t kind);
