@@ -306,6 +306,14 @@ TEST_P(ApiBackup, HasItsSettingsForAsLongAsItIsPrepared) {
   lu_api_set(Do::setOwnsBuilder, 1);
 }
 
+TEST_P(ApiBackup, FailsWhereASectorCannotBeRead) {
+  const Recovery engine(disk.path(), "read at 100 fails");
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 1);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  EXPECT_EQ(lastError().code(), EngineError::backupFailed);
+}
+
 TEST_P(ApiBackup, IsRefusedOnceOthersHaveChangedItsDisk) {
   const Recovery engine(disk.path());
   lu_api_set(Do::selectDisk, firstDisk);

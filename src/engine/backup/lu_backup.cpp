@@ -7,6 +7,7 @@
 #include "engine/hooks.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/smart_op_disk.h"
 #include "engine/model/table_io.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
@@ -113,6 +114,7 @@ void lu_backup::commit(EngineState& state, BackupImageBuilder* builder) {
   findChangedTables();
   if (hasLostDisk_) state.lastError = engineFailure(EngineError::backupFailed);
   if (state.lastError.ok()) {
+    const AskAboutFailedSectors asking;  // zeros in their place would be restored one day
     CommitBuilderCallbackType callback;
     const Error reason = builder->commit(state.cancelRequested, callback, Engine::getResizerCallback());
     if (reason.failed() && reason.code() != resizer::ErrorCode::canceled) {
