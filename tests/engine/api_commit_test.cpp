@@ -151,6 +151,17 @@ TEST_F(ApiCommit, FailedWritesLeaveTheFinishedPartitions) {
   runTool("rm " + saved);
 }
 
+TEST_F(ApiCommit, ATableThatDoesNotReachTheDiskIsAFailure) {
+  for (const char* fault : {"sync 1 fails", "sync 1- fails"}) {
+    SCOPED_TRACE(fault);
+    report = {};
+    queueAll(fault);
+    EXPECT_EQ(Recovery::commit().code(), EngineError::operationFailed);
+    EXPECT_FALSE(report.errors.empty());
+    recovery.reset();
+  }
+}
+
 TEST_F(ApiCommit, NothingIsWrittenOverATableThatChanged) {
   queueAll();
   outputOf("sfdisk -q --delete " + image.path() + " 1");

@@ -97,7 +97,8 @@ static Common::Error restoreLocked(EngineState& state, std::span<stddisk* const>
   if (disks.empty()) return restore();
   stddisk& disk = *disks.front();
   if (!lockDiskVolume(&disk, volumeLockOrdinary)) return engineFailure(EngineError::volumeNotLocked, {}, &disk);
-  const Common::Error error = restoreLocked(state, disks.subspan(1), restore);
+  Common::Error error = restoreLocked(state, disks.subspan(1), restore);
+  if (error.ok()) error = disk.sync();
   takeNoticeOfNewTable(state, disk);
   const Common::Error lost = unlockDiskVolume(&disk, volumeLockOrdinary);
   return error.failed() ? error : lost;
@@ -115,7 +116,10 @@ static void restoreNow(EngineState& state, ArchiveIndex& archive, std::span<cons
       return error;
     });
   }
-  if (!state.directMode) unlockPartitionsOf(targets);
+  if (!state.directMode) {
+    unlockPartitionsOf(targets);
+    noteUnseenTables();
+  }
   const EarlierCancelAside aside(state);
   // A commit of what is queued already finds out that the tables are others.
   state.journal.empty() ? readChangedTables(state) : state.volumeRecords.refreshVolumeInformation();

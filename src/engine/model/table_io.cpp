@@ -440,9 +440,10 @@ static Error writeMbrTables(MbrTableHolder& root) {
 }
 
 static Error writeTables(stddisk& disk) {
-  if (GptTableHolder* gpt = disk.getLayout().gpt()) return gpt->write();
-  MbrTableHolder* root = disk.getMbrTableHolder();
-  return root ? writeMbrTables(*root) : Error();
+  GptTableHolder* gpt = disk.getLayout().gpt();
+  MbrTableHolder* root = gpt ? nullptr : disk.getMbrTableHolder();
+  const Error error = gpt ? gpt->write() : root ? writeMbrTables(*root) : Error();
+  return error.ok() ? disk.sync() : error;  // a failure is told once, and the system isn't told of the table before
 }
 
 Error finishTableChange(stddisk& disk, bool direct) {

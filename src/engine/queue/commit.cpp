@@ -15,6 +15,7 @@
 #include "engine/model/model.h"
 #include "engine/model/notify.h"
 #include "engine/planning/partition_plan.h"
+#include "engine/queue/disk_changes.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_model.h"
@@ -300,14 +301,6 @@ static std::set<const lu_computer*> takeRestartNotices() {
 static void giveBackRestartNotices(const std::set<const lu_computer*>& due) {
   for (lu_computer* computer = nextComputer(nullptr); computer; computer = nextComputer(computer)) {
     if (due.contains(computer) && computer->isRestartStillDue()) computer->restartRequired = true;
-  }
-}
-
-/// What the system couldn't take in between two changes it may well see now.
-static void noteUnseenTables() {
-  completePendingDiskOps();
-  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
-    if (disk->pendingOperation) disk->getComputer()->restartRequired = true;
   }
 }
 

@@ -28,6 +28,13 @@ void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause
   state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
 }
 
+void noteUnseenTables() {
+  completePendingDiskOps();
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    if (disk->pendingOperation) disk->getComputer()->restartRequired = true;
+  }
+}
+
 bool lockPartitions(stddisk& disk, bool isWrittenOver, bool direct) {
   bool isRefused = false;
   if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) return false;

@@ -400,6 +400,7 @@ Error DiskCopy::write() {
   if (error.ok()) error = copyAreas();
   if (error.ok() && state_.cancelRequested) error = resizer::Canceled();
   if (error.ok()) error = target_.getRootHolder()->takeOverTable(*view_.getRootHolder(), identity);
+  if (error.ok()) error = target_.sync();
   if (error.failed()) return error;
 
   target_.pendingOperation = target_.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();

@@ -43,6 +43,11 @@ class DiskImage final : public DiskSource {
     return outcome.error || outcome.lost ? outcome.error : DiskSource::write(offset, data, size);
   }
 
+  int sync() override {
+    const FaultPlan::Outcome outcome = faults_->next(Access::sync);
+    return outcome.error ? outcome.error : DiskSource::sync();
+  }
+
   std::uint64_t nextData(std::uint64_t offset) const override {
     const off_t data = lseek(reader_.get(), static_cast<off_t>(offset), SEEK_DATA);
     if (data >= 0) return static_cast<std::uint64_t>(data);

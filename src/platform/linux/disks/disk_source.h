@@ -41,7 +41,7 @@ class DiskSource {
   /// Refused where a partition is in use that lockPartition hasn't got.
   virtual int write(std::uint64_t offset, const std::byte* data, std::size_t size);
   /// What was written stands on the disk afterwards.
-  int sync();
+  virtual int sync();
   /// The same, and nothing keeps the disk open for writing any more.
   int flush();
   /// What the start of memory must be a multiple of.

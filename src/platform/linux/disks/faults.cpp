@@ -42,10 +42,10 @@ bool parseFault(const std::string& text, Fault& fault) {
   if (word == "open") {
     fault.access = Access::open;
     fault.last = ~std::uint64_t{0};
-  } else if (word == "read" || word == "write") {
-    fault.access = word == "read" ? Access::read : Access::write;
+  } else if (word == "read" || word == "write" || word == "sync") {
+    fault.access = word == "read" ? Access::read : word == "write" ? Access::write : Access::sync;
     if (!(words >> word)) return false;
-    fault.isPlaced = word == "at";
+    fault.isPlaced = word == "at" && fault.access != Access::sync;
     if ((fault.isPlaced && !(words >> word)) || !toRange(word, fault)) return false;
   } else {
     return false;

@@ -11,7 +11,7 @@
 
 namespace vx {
 
-enum class Access { open, read, write };
+enum class Access { open, read, write, sync };
 
 struct Fault {
   enum class Effect { fails, takes, lost, gone };
@@ -42,7 +42,7 @@ class FaultPlan {
 
  private:
   std::vector<Fault> faults_;
-  std::array<std::atomic<std::uint64_t>, 3> counts_{};
+  std::array<std::atomic<std::uint64_t>, 4> counts_{};
   std::atomic<bool> gone_ = false;
 };
 
