@@ -819,7 +819,7 @@ TEST(Road, OnlyAnEfiSystemPartitionThatCameBackAndHasNoEntryGetsOne) {
 
   disk.deletePartitions("1");
   const RecoveryOutcome outcome = recover({&disk});
-  EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre("Windows: this computer's start menu"));
+  EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre("Windows 10: this computer's start menu"));
   std::string guid = disk.was(Uefi10::esp).guid.toString();
   std::ranges::transform(guid, guid.begin(), ::tolower);
   EXPECT_THAT(firmware.listing(),

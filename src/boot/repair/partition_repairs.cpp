@@ -169,7 +169,7 @@ void makeRecreatedEspsStart(RepairRun& run) {
     if (loaders.empty()) continue;
     const EfiLoader& first = loaders.front();
     const bool isLinuxs = first.path != windowsBootManagerPath();
-    const Common::WString system = isLinuxs ? nameOfLinuxOn(esp, first.system) : first.system;
+    const Common::WString system = isLinuxs ? nameOfLinuxOn(esp, first.system) : nameOfWindowsOn(run, esp);
     if (belongsToFirmware(esp->getDisk())) {
       run.change(system, Text::changedFirmwareMenu, nullptr,
                  [&] { return createUefiBootEntry(esp, first.path, first.description); });
