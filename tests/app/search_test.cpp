@@ -126,6 +126,27 @@ TEST_F(Search, FindsWhatIsThereAndTellsWhatFits) {
   EXPECT_EQ(lu_api_get(EngineQuery::journalLength), 0u);
 }
 
+TEST_F(Search, LeavesNoChoiceWhereTheTableHasNoRoomAnyway) {
+  constexpr std::uint64_t mebibyte = 2048;
+  for (const std::uint64_t start : {11, 50, 75}) disk.put(makeVolume("mkfs.ext2 -q", 10 << 20), start * mebibyte);
+  // The last logical partition leaves no sector in front of the last find.
+  const std::string end = "31M,4M\n35M,40M,E\n36M,10M\n62M,13M\n' | sfdisk -q " + disk.path();
+  outputOf("printf 'label: dos\n1M,10M\n21M,10M\n" + end);
+  open();
+  search(quick);
+  EXPECT_TRUE(queueChosenPartitions(finds));
+  EXPECT_THAT(states(), ElementsAre(2, 1, 2));
+  unqueueChosenPartitions(finds);
+  regions.clear();
+  shutdownEngineModel();
+
+  outputOf("printf 'label: dos\n1M,10M\n" + end);
+  open();
+  search(quick);
+  EXPECT_FALSE(queueChosenPartitions(finds)) << "one of the two has room";
+  EXPECT_THAT(states(), ElementsAre(1, 1, 2));
+}
+
 TEST_F(Search, GoesOnWithTheNextDiskWhenOneIsGone) {
   disk.put(makeVolume("mkfs.ext2 -q", 10 << 20), 2048);
   open();

@@ -20,6 +20,11 @@ struct Slots {
       if (entry.table && extendedEnd == 0) {
         extendedFirst = first;
         extendedEnd = end;
+        for (const MbrTableHolder::Entry* link = &entry; link && link->table; link = link->table->extendedEntry()) {
+          for (const MbrTableHolder::Entry& each : link->table->getEntries()) {
+            if (each.partition) logicalEnd = std::max(logicalEnd, each.partition->first + each.partition->count);
+          }
+        }
       } else if (entry.raw.type != 0) {
         primaries.emplace_back(first, end);
       }
@@ -31,7 +36,7 @@ struct Slots {
   }
 
   int free = 4;
-  std::uint64_t extendedFirst = 0, extendedEnd = 0;
+  std::uint64_t extendedFirst = 0, extendedEnd = 0, logicalEnd = 0;
   std::vector<std::pair<std::uint64_t, std::uint64_t>> primaries;  // first sector and end
 };
 
@@ -47,8 +52,8 @@ Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<Fo
   const FoundPartition& find = *finds[index];
   const FoundPartition* before = index ? finds[index - 1] : nullptr;
   const auto isFree = [&](std::uint64_t sector, std::uint64_t endBefore) {
-    return sector != 0 && sector >= endBefore && !slots.hasPrimaryBetween(sector, find.start) &&
-           mayHoldTable(disk, sector, find.start);
+    return sector != 0 && sector >= std::max(endBefore, slots.logicalEnd) &&
+           !slots.hasPrimaryBetween(sector, find.start) && mayHoldTable(disk, sector, find.start);
   };
   // A partition that reaches farther than its file system gives way to an old table only.
   const bool hasOldTable = isFree(find.oldTable, before ? before->volumeEnd() : 0);

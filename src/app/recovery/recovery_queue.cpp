@@ -69,6 +69,16 @@ void markChosen(stddisk& disk, const Finds& finds, Chooser chooser) {
   }
 }
 
+/// Whether there are kinds with which all of them fit. They don't overlap.
+bool fitTogether(stddisk& disk, Finds finds) {
+  std::ranges::sort(finds, {}, &FoundPartition::start);
+  const std::vector<LostVolume> before = disk.lostVolumes;
+  markChosen(disk, finds, Chooser::user);
+  const std::vector<PartitionKind> kinds = chooseKinds(disk, finds);
+  disk.lostVolumes = before;
+  return std::ranges::count(kinds, PartitionKind::noRoom) == 0;
+}
+
 /// Whether it fits beside those that are queued when the kinds of all are chosen anew.
 bool fitsWithOtherKinds(FoundPartition& find, std::vector<FoundPartition>& finds) {
   Finds together = {&find};
@@ -78,13 +88,16 @@ bool fitsWithOtherKinds(FoundPartition& find, std::vector<FoundPartition>& finds
     together.push_back(&other);
   }
   stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
-  if (!disk || !hasKinds(*disk)) return false;
-  std::ranges::sort(together, {}, &FoundPartition::start);
-  const std::vector<LostVolume> before = disk->lostVolumes;
-  markChosen(*disk, together, Chooser::user);
-  const std::vector<PartitionKind> kinds = chooseKinds(*disk, together);
-  disk->lostVolumes = before;
-  return std::ranges::count(kinds, PartitionKind::noRoom) == 0;
+  return disk && hasKinds(*disk) && fitTogether(*disk, std::move(together));
+}
+
+/// Whether the table has no room for it even when nothing else comes back.
+bool neverFits(FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  if (!find.lacksRoom()) return false;
+  const auto isBeside = [&](const FoundPartition& other) { return isQueued(other) && other.disk == find.disk; };
+  if (std::ranges::none_of(finds, isBeside)) return true;
+  stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
+  return disk && hasKinds(*disk) && !fitTogether(*disk, {&find});
 }
 
 /// The row of a queued partition says where it will be.
@@ -185,8 +198,8 @@ bool queueChosenPartitions(std::vector<FoundPartition>& finds) {
     return find.isCertain() && find.rivals.empty() && !isDisputed(find, finds);
   };
   apply(finds, isChosen, Chooser::automatic);
-  const auto isSettled = [](const FoundPartition& find) {
-    return isQueued(find) || (!find.isCertain() && find.rivals.empty());
+  const auto isSettled = [&](FoundPartition& find) {
+    return isQueued(find) || (find.rivals.empty() && (!find.isCertain() || neverFits(find, finds)));
   };
   return std::ranges::all_of(finds, isSettled) && (finds.empty() || std::ranges::any_of(finds, isQueued));
 }
