@@ -68,7 +68,7 @@ TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
 
 TEST_F(InTrouble, WhatTheTableHasNoRoomForIsMissingWithAWayOut) {
   startInTrouble("full-table");
-  pass({welcome, mode, search, "the partition table has no room for it. If another partition"});
+  pass({welcome, mode, search, "the partition table has no room for it beside the others. To make room"});
   press("Photos");
   pass({"Will be restored, Photos", result});
   press("Proceed");
@@ -180,6 +180,29 @@ TEST(Outcome, MissesNothingThatIsOlderThanWhatIsBack) {
     news.finds = {first, covered, back};
     EXPECT_EQ(news.takeBlockedFinds().size(), missing);
   }
+}
+
+TEST(Omissions, SayOnceWhatToDoAboutTheSameObstacle) {
+  SearchNews news;
+  for (const char16_t* obstacle : {u"", u"", u"sda1", u"sda1", u"sda2"}) {
+    FoundPartition find;
+    find.details = std::make_shared<FXQPartitionItem>();
+    find.state = FoundPartition::conflicting;
+    find.liesIn = obstacle;
+    find.lacksEntry = find.liesIn.empty();
+    if (!find.lacksEntry) find.doubt = FoundPartition::Doubt::overlapsPartition;
+    news.finds.push_back(find);
+  }
+  const std::string text = Common::toUtf8(describeOmissions(news, {}));
+  const auto count = [&](const std::string& part) {
+    int times = 0;
+    for (std::size_t at = text.find(part); at != text.npos; at = text.find(part, at + 1)) ++times;
+    return times;
+  };
+  EXPECT_EQ(count("no room for it"), 2) << text;
+  EXPECT_EQ(count("To make room"), 1) << text;
+  EXPECT_EQ(count("delete sda1"), 1) << text;
+  EXPECT_EQ(count("delete sda2"), 1) << text;
 }
 
 /// It answers after ten minutes. A walk that had to wait for it would run out of patience.

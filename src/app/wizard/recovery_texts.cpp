@@ -111,6 +111,38 @@ WString withReason(const FoundPartition& find) {
   return fillText(Text::findWithReason, contentsAndPlaceOf(find), reason);
 }
 
+/// What the user can do about what keeps it off, if anything.
+WString wayOutOf(const FoundPartition& find) {
+  if (!find.rivals.empty()) return {};
+  const WString obstacle = escapeMarkup(find.liesIn);
+  switch (reasonOf(find)) {
+    case Text::reasonOverlapsPartition:
+      return fillText(Text::deleteNewPartition, obstacle);
+    case Text::reasonUnderReserved:
+      return fillText(Text::deleteReserved, obstacle);
+    case Text::reasonOverlapsTable:
+      return catalogueTexts[Text::replaceNewTable];
+    case Text::reasonWithoutEntry:
+      return catalogueTexts[Text::makeRoomInTable];
+    default:
+      return {};
+  }
+}
+
+/// Mostly one thing keeps off many finds. Only the first says what to do then.
+WString withReason(const FoundPartition& find, Lines& waysTold) {
+  const WString line = withReason(find), wayOut = wayOutOf(find);
+  if (wayOut.empty() || std::ranges::count(waysTold, wayOut) != 0) return line;
+  waysTold.push_back(wayOut);
+  return line + u' ' + wayOut;
+}
+
+Lines listWithReasons(const std::vector<FoundPartition>& finds) {
+  Lines lines, waysTold;
+  for (const FoundPartition& find : finds) lines.push_back(withReason(find, waysTold));
+  return lines;
+}
+
 TextId lineFor(ForeignVolume::Obstacle obstacle) {
   switch (obstacle) {
     case ForeignVolume::Obstacle::diskStart:
@@ -204,9 +236,8 @@ WString describeFate(const CommitResult& result) {
     return fillText(Text::notEverythingRestored, reason, restored, others);
   }
   if (!result.blocked.empty()) {
-    Lines blocked;
-    for (const FoundPartition& find : result.blocked) blocked.push_back(withReason(find));
-    return paragraphs({fillText(Text::somePartitionsAreBack, restored, join(blocked), result.restartRequired),
+    const WString blocked = join(listWithReasons(result.blocked));
+    return paragraphs({fillText(Text::somePartitionsAreBack, restored, blocked, result.restartRequired),
                        describeBootTroubles(result.boot, false)});
   }
   if (!result.boot.troubles.empty()) return paragraphs({describeBootTroubles(result.boot, true), restored});
@@ -234,11 +265,12 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
   const auto isExcluded = [](const FoundPartition& find) {
     return find.isCertain() && find.state != FoundPartition::queued;
   };
-  Lines lines;
+  Lines lines, waysTold;
   for (const FoundPartition& find : finds) {
     const auto excludes = [&](const FoundPartition& other) {
-      return isExcluded(other) && other.disk == find.disk &&
-             sharedSectors(find.start, find.length, other.start, other.length);
+      if (!isExcluded(other) || other.disk != find.disk) return false;
+      const bool takesItsEntry = find.state == FoundPartition::queued && other.lacksRoom();
+      return takesItsEntry || sharedSectors(find.start, find.length, other.start, other.length) != 0;
     };
     if (!find.rivals.empty()) {
       lines.push_back(withReason(find));
@@ -246,21 +278,22 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
     }
     const bool competes = find.isCertain() || find.isNoFile;
     if (!competes || std::ranges::none_of(finds, excludes)) continue;
-    lines.push_back(find.lacksEntry ? withReason(find) : fillText(Text::listedFind, contentsAndPlaceOf(find)));
+    lines.push_back(find.lacksEntry ? withReason(find, waysTold)
+                                    : fillText(Text::listedFind, contentsAndPlaceOf(find)));
   }
   return join(firstFew(std::move(lines)));
 }
 
 WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
-  Lines volumes, finds;
+  Lines volumes;
   for (const ForeignVolume& volume : news.foreignVolumes) volumes.push_back(describeForeignVolume(volume));
-  for (const FoundPartition& find : news.finds) {
-    if (find.state != FoundPartition::queued) finds.push_back(withReason(find));
-  }
+  std::vector<FoundPartition> leftOut = news.finds;
+  std::erase_if(leftOut, [](const FoundPartition& find) { return find.state == FoundPartition::queued; });
   const WString stop =
       news.progress == SearchNews::stopped ? fillText(Text::searchStoppedAt, percentOf(news.share)) : WString();
-  return paragraphs({underHeading(Text::leftOutHeading, join({join(volumes), join(firstFew(std::move(finds)))})),
-                     join({describeGaps(news), stop}), underHeading(Text::leftOutDisksHeading, leftOutDisks)});
+  return paragraphs(
+      {underHeading(Text::leftOutHeading, join({join(volumes), join(firstFew(listWithReasons(leftOut)))})),
+       join({describeGaps(news), stop}), underHeading(Text::leftOutDisksHeading, leftOutDisks)});
 }
 
 WString describeUnexplainedSpace(const SearchNews& news, const LuProcessor::Computer& computer) {
