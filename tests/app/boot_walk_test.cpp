@@ -186,7 +186,7 @@ TEST_F(LinuxRecovery, FindsWhatAReservedPartitionKeptOffOnceThatIsDeleted) {
     disk.sfdisk(onlyReserved);
     start("SALVADEX_DISKS=" + disk.path());
     pass({"Nothing is written to your disks", mode, "The search is finished"});
-    see("The quick search found nothing to restore");
+    see("What was found can't come back yet");
     disk.sfdisk("label: gpt");
     outputOf("touch -d @0 " + disk.path());  // or it looks as if our program had written
     searchAgain();

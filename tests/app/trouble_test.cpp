@@ -89,6 +89,17 @@ TEST_F(InTrouble, AFullTableSaysSoWhenAFindIsTicked) {
   see("The partition table has no room for what you ticked.");
 }
 
+TEST_F(InTrouble, AFullTableIsNoReasonToTickAFindAgain) {
+  startInTrouble("uncertain-full");
+  pass({welcome, mode});
+  see("Uncertain: inside Btrfs, Guest");
+  press("Guest");
+  pass({"The partition table has no room for what you ticked."});
+  see("What do you want to do?");
+  EXPECT_TRUE(sees("The partition table has no room for what you ticked."));
+  EXPECT_FALSE(sees("go back and tick it"));
+}
+
 TEST_F(InTrouble, AnInstallerOnTheWrongDiskIsNamedWithAWayOut) {
   startInTrouble("overwritten");
   pass({welcome});

@@ -162,8 +162,9 @@ int recover_wizard::leaveSearchPage() {
   if (news().method == undelete_class::complete) return completeNothingPage;
   const bool isBlocked = news().hasOnlyBlockedFinds();
   pages_->method = isBlocked ? undelete_class::quick : undelete_class::complete;
-  findPage(searchAgainPage)->subtitle =
-      catalogueTexts[isBlocked ? Text::partitionInTheWay : Text::nothingQuicklySubtitle];
+  auto* page = findPage(searchAgainPage);
+  page->title = catalogueTexts[isBlocked ? Text::foundButBlockedTitle : Text::nothingQuicklyTitle];
+  page->subtitle = catalogueTexts[isBlocked ? Text::partitionInTheWay : Text::nothingQuicklySubtitle];
   return searchAgainPage;
 }
 
@@ -241,7 +242,7 @@ void recover_wizard::onPageEntered(int id) {
       // What keeps off a find says itself what to do about it.
       pages_->setNotes(
           static_cast<Page>(id),
-          paragraphs({omissions(news()), news().hasUncertainFinds() ? catalogueTexts[Text::tickWhatYouMiss] : WString(),
+          paragraphs({omissions(news()), adviceOnUncertainFinds(),
                       news().hasOnlyBlockedFinds() ? WString() : catalogueTexts[Text::newPartitionAdvice]}));
       // The others say what else can be tried.
       if (id == nothingToSearchPage || (id == completeNothingPage && !news().hasUncertainFinds())) {
@@ -383,6 +384,11 @@ int recover_wizard::chooseAgain() {
 WString recover_wizard::omissions(const SearchNews& seen) const {
   const bool hasBoth = !leftOutDisks_.empty() && !lockedDisks_.empty();
   return describeOmissions(seen, leftOutDisks_ + (hasBoth ? u"\n" : u"") + lockedDisks_);
+}
+
+WString recover_wizard::adviceOnUncertainFinds() const {
+  if (!news().hasUncertainFinds()) return {};
+  return catalogueTexts[pages_->isTicking() && news().isTableFull() ? Text::tableIsFull : Text::tickWhatYouMiss];
 }
 
 void recover_wizard::showResultPage() {

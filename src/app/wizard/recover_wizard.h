@@ -45,6 +45,7 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
   void showNews();
   void showFinds();
   Common::WString omissions(const SearchNews& seen) const;
+  Common::WString adviceOnUncertainFinds() const;
 
   // The choice
   /// An automatic search that ends with uncertain finds gets check boxes, with the certain ones ticked.

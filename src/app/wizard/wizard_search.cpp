@@ -51,8 +51,7 @@ bool SearchNews::hasOnlyBlockedFinds() const {
 }
 
 bool SearchNews::isTableFull() const {
-  return countQueued() == 0 &&
-         std::ranges::any_of(finds, [](const FoundPartition& find) { return find.isCertain() && find.lacksRoom(); });
+  return countQueued() == 0 && std::ranges::any_of(finds, &FoundPartition::lacksRoom);
 }
 
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {

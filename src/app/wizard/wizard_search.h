@@ -25,7 +25,7 @@ struct SearchNews {
   std::vector<FoundPartition> takeBlockedFinds();
   /// Whether there are only such finds. No other search helps then.
   bool hasOnlyBlockedFinds() const;
-  /// Whether the table has no room for a certain one that the user has ticked, and for no other.
+  /// Whether the table has no room for any that the user has ticked.
   bool isTableFull() const;
 
   std::uint64_t serial = 0;  // later news have higher ones
