@@ -42,6 +42,9 @@ class FXQDeletedPartitionList : public FXQPartitionList {
   bool updateItemState(const FoundPartition& find);
   std::vector<FoundPartition> getChosen() const;
 
+  /// It grows with its page. In a small window, what the page says below it stays in view.
+  int getDefaultHeight(int = 0) override { return 110; }
+
  protected:
   bool getColumnInfo(FXQColumnInfo& info) const override;
   bool readsEngine() const override { return false; }
