@@ -690,6 +690,10 @@ void History::settle() {
       const auto isOnDisk = [&](const Place& place) { return place.disk == disk; };
       if (std::ranges::any_of(usable_[number], isOnDisk)) attempt({Act::reactivate, number});
     }
+    // A disk that another system used may bring back what was deleted without it. The user deletes it again.
+    for (const auto& [number, volume] : std::map(shown)) {
+      if (volumes[number].deletion != 0 && !isReadable(volume)) attempt({Act::remove, number});
+    }
     if (!create()) {
       throw Failure{"refused without need", "disk " + std::to_string(disk) + " doesn't take a new volume"};
     }

@@ -217,6 +217,14 @@ bool wasGivenUpByOthers(const LdmDiskGroup& group, const Database& own, const Vb
   });
 }
 
+/// Whether a disk that is missing has had the group's last store: that was one of ours then.
+bool wasInLastStore(const LdmDiskGroup& group, std::string_view diskGuid) {
+  const Vblk* record = group.records.findDiskByGuid(diskGuid);
+  const LdmDisk* disk = record ? group.findDiskByRid(record->rid) : nullptr;
+  return disk && disk->diskType == LdmDiskType::Missing &&
+         record->as<DiskFields>()->LogId == group.vmdb.committedLogId.value();
+}
+
 /// Whether other disks that a copy of a volume needs have seen it deleted, though they have missed a later store, or
 /// were only away when that happened.
 bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const Vblk& plex,
@@ -225,6 +233,9 @@ bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const 
   const auto hasSeenIt = [&](const Vblk* piece) {
     const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
     if (!disk || std::ranges::count(group.disks, disk->DiskGuid.text, &LdmDisk::diskGuid) != 1) return false;
+    if (wasInLastStore(group, disk->DiskGuid.text) &&
+        group.vmdb.committedLogId.value() > own.vmdb.committedLogId.value())
+      return true;
     return std::ranges::any_of(databases, [&](const Database* other) {
       if (other->privHead.diskGuid.text() != disk->DiskGuid.text || !other->ownDisk()) return false;
       if (other != &own && (wasOnlyAway(group, *other) || wasLastUsedWithOthers(group, *other, databases))) return true;
