@@ -167,6 +167,12 @@ bool History::isKnown(unsigned volume, unsigned version) {
     return slots_[slot].past.contains(stamp) &&
            (isOfGroup || std::ranges::count(volumes[volume].places, slot, &Place::disk) != 0);
   };
+  // Other systems don't note who was there when they wrote: an old copy of a disk looks like one that was only away.
+  const std::set<std::uint64_t>& past = newestOf(present).past;
+  const auto isNoted = [&](std::uint64_t store) { return !unnoted_.contains(store); };
+  const bool isOnTwin =
+      std::ranges::any_of(usable_[volume], [&](const Place& place) { return slots_[place.disk].hasTwin; });
+  if (isOnTwin && std::none_of(past.lower_bound(stamp), past.end(), isNoted)) return false;
   return stamp <= stampOf(present) && (std::ranges::none_of(everySlot, knows) || std::ranges::any_of(present, knows));
 }
 
@@ -358,6 +364,16 @@ static Ldm::Database databaseOf(PagedDisk& disk) {
   return database;
 }
 
+static void writeDatabase(PagedDisk& disk, Ldm::Database& database, std::uint64_t store) {
+  const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
+  if (Ldm::packRecords(database.records, slots).failed()) throw Failure{"test", "no room"};
+  database.vmdb.committedLogId = database.vmdb.pendingLogId = store;
+  Ldm::countRecords(database.records, database.vmdb);
+  std::vector<std::byte> area = Ldm::drawVblkArea(database.records, database.vblkArea, slots);
+  std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
+  std::ignore = Ldm::writeSectors(disk, database.vblkAreaStart, area);
+}
+
 template <class Fields>
 static auto& commitIdOf(Fields& fields) {
   if constexpr (requires { fields.LogId; }) {
@@ -367,9 +383,24 @@ static auto& commitIdOf(Fields& fields) {
   }
 }
 
+static bool isOfVolume(const Ldm::Records& records, const Ldm::Vblk& record, const LdmLocation::DatabaseGuid& guid) {
+  const Ldm::Vblk* volume = &record;
+  while (volume && volume->kind() != Ldm::VblkKind::Volume) volume = records.parentOf(*volume);
+  return volume && volume->as<Ldm::VolumeFields>()->GUID == guid;
+}
+
+/// Of the steps in which Windows makes a volume, the last that changes this record of it. It numbers each.
+static std::uint64_t lastStepWith(const Ldm::Records& records, const Ldm::Vblk& record) {
+  const Ldm::Vblk* plex = record.kind() == Ldm::VblkKind::Volume ? records.childrenOf(record).front() : &record;
+  const auto* fields = plex->as<Ldm::PlexFields>();
+  const bool isParity = fields && fields->Layout == Ldm::PlexFields::raid;
+  if (record.kind() == Ldm::VblkKind::Volume) return isParity ? 5 : 4;
+  return isParity ? 3 : 1;
+}
+
 /// Makes the last store one of another system: only records that it has changed get its number, not those of the disks
 /// that were there.
-void History::forgetMembers(const std::array<Slot, slotCount + 1>& before) {
+void History::forgetMembers(const std::array<Slot, slotCount + 1>& before, const Step& step) {
   Ldm::Database old;
   std::uint64_t last = 0;
   Slots reached;
@@ -388,31 +419,28 @@ void History::forgetMembers(const std::array<Slot, slotCount + 1>& before) {
     if (database.vmdb.timestamp.value() <= old.vmdb.timestamp.value()) continue;
     // It also notes which disks are missing.
     const bool missesDisks = database.records.count(Ldm::VblkKind::Disk) > reached.size();
-    bool hasChanged = database.records.size() != old.records.size() || missesDisks;
+    std::uint64_t steps = database.records.size() != old.records.size() || missesDisks ? 1 : 0;
     for (Ldm::Vblk& record : database.records) {
       const Ldm::Vblk* then = old.records.findRecordByRid(record.rid);
+      const bool isMade = step.act == Act::create && isOfVolume(database.records, record, volumes[step.volume].guid);
       std::visit(
           [&](auto& fields) {
             const auto* known = then ? then->as<std::remove_reference_t<decltype(fields)>>() : nullptr;
-            commitIdOf(fields) = known ? commitIdOf(*known) : last + 1;
+            commitIdOf(fields) = known ? commitIdOf(*known) : 0;
             if (known && fields == *known) return;
-            commitIdOf(fields) = last + 1;
-            hasChanged = true;
+            const std::uint64_t lastStep = isMade ? lastStepWith(database.records, record) : 1;
+            commitIdOf(fields) = last + lastStep;
+            steps = std::max(steps, lastStep);
           },
           record.fields);
+      if (auto* volume = record.as<Ldm::VolumeFields>(); volume && isMade) volume->Id = 0;
     }
-    if (!hasChanged && stamps.size() == 1) {
+    if (steps == 0 && stamps.size() == 1) {
       slots_ = before;  // it has nothing to store
       return;
     }
-    const std::uint64_t store = last + hasChanged;
-    const std::uint32_t slotsThere = database.vmdb.lastVblkIndex.value();
-    if (Ldm::packRecords(database.records, slotsThere).failed()) throw Failure{"test", "no room"};
-    database.vmdb.committedLogId = database.vmdb.pendingLogId = store;
-    Ldm::countRecords(database.records, database.vmdb);
-    std::vector<std::byte> area = Ldm::drawVblkArea(database.records, database.vblkArea, slotsThere);
-    std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
-    std::ignore = Ldm::writeSectors(slots_[slot].disk, database.vblkAreaStart, area);
+    writeDatabase(slots_[slot].disk, database, last + steps);
+    unnoted_.insert(database.vmdb.timestamp.value());
   }
 }
 
@@ -456,7 +484,7 @@ void History::changeGroup(const Step& step) {
     return;
   }
   wasCut_ |= PagedDisk::wasCut;
-  if (step.isElsewhere && !wasCut_) forgetMembers(before);
+  if (step.isElsewhere && !wasCut_) forgetMembers(before, step);
   readStamps();
   if (stampOf(present) != known.store) noteStore(known);
 
@@ -606,7 +634,7 @@ void History::write(const Step& step) {
     const Knowledge known = look();
     const std::array before = slots_;
     if (Ldm::storeDatabase(group, disks).failed()) return;
-    if (step.isElsewhere && !wasCut_) forgetMembers(before);
+    if (step.isElsewhere && !wasCut_) forgetMembers(before, step);
     story += " (the database is stored first)";
     readStamps();
     noteStore(known);
@@ -903,9 +931,21 @@ void History::checkHalves(unsigned number, unsigned version) const {
   }
 }
 
-const History& History::of(unsigned disks) {
-  static std::map<unsigned, History> made;
-  History& history = made[disks];
+/// Windows gives each disk a number of its own when it joins the group, and none later.
+void History::numberDisksAsWindows() {
+  for (const unsigned slot : present) {
+    Ldm::Database database = databaseOf(slots_[slot].disk);
+    std::uint64_t store = 0;
+    for (Ldm::Vblk& record : database.records) {
+      if (auto* disk = record.as<Ldm::DiskFields>()) disk->LogId = store += 2;
+    }
+    writeDatabase(slots_[slot].disk, database, store);
+  }
+}
+
+const History& History::of(unsigned disks, bool isOfWindows) {
+  static std::map<std::pair<unsigned, bool>, History> made;
+  History& history = made[{disks, isOfWindows}];
   if (!history.members.empty()) return history;
   for (unsigned disk = 1; disk <= disks; ++disk) {
     history.present.insert(disk);
@@ -914,6 +954,7 @@ const History& History::of(unsigned disks) {
     history.slots_[disk].identity = ++history.nextIdentity_;
   }
   history.readStamps();
+  if (isOfWindows) history.numberDisksAsWindows();
   return history;
 }
 

@@ -90,7 +90,7 @@ const Slots everySlot = {1, 2, 3, 4, 5, 6, 7};
 class History {
  public:
   /// Of so many disks in one group.
-  static const History& of(unsigned disks);
+  static const History& of(unsigned disks, bool isOfWindows = false);
 
   /// Does nothing where the step has become senseless. Throws a Failure.
   void run(const Step& step);
@@ -116,9 +116,10 @@ class History {
   void handleDisks(const Step& step);
   void changeGroup(const Step& step);
   void change(const Step& step);
-  void forgetMembers(const std::array<Slot, slotCount + 1>& before);
+  void forgetMembers(const std::array<Slot, slotCount + 1>& before, const Step& step);
   void create(Bench& bench, const Step& step);
   void readStamps();
+  void numberDisksAsWindows();
   const Slot& newestOf(const Slots& disks) const;
   /// After this store, and before the next one.
   std::ptrdiff_t countWrites(std::uint64_t stamp) const;
@@ -156,6 +157,7 @@ class History {
   std::set<LdmLocation::DatabaseGuid> unfilled_;   // may be of volumes whose creation was cut
   std::map<unsigned, std::set<Place>> listed_;     // the pieces that are there
   std::map<unsigned, std::vector<Place>> usable_;  // those that count as current
+  std::set<std::uint64_t> unnoted_;                // stores of other systems
   std::uint32_t lastError_ = 0;
   bool wasCut_ = false;  // other systems refuse the group until this program has changed it
 };

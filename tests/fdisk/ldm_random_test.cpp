@@ -183,8 +183,8 @@ std::string withoutNumbers(std::string text) {
 }
 
 /// Nothing when all went well.
-Ending endingOf(unsigned disks, const std::vector<Step>& steps) {
-  History history = History::of(disks);
+Ending endingOf(unsigned disks, const std::vector<Step>& steps, bool isOfWindows = false) {
+  History history = History::of(disks, isOfWindows);
   try {
     for (const Step& step : steps) history.run(step);
     return {};
@@ -195,15 +195,15 @@ Ending endingOf(unsigned disks, const std::vector<Step>& steps) {
 }
 
 /// Leaves out what isn't needed for such a failure.
-Ending shorten(unsigned disks, std::vector<Step> steps) {
-  Ending best = endingOf(disks, steps);
+Ending shorten(unsigned disks, std::vector<Step> steps, bool isOfWindows) {
+  Ending best = endingOf(disks, steps, isOfWindows);
   for (std::size_t count = std::max<std::size_t>(steps.size() / 2, 1); count != 0;) {
     bool isShorter = false;
     for (std::size_t first = 0; first + count <= steps.size();) {
       std::vector<Step> fewer = steps;
       const auto from = fewer.begin() + static_cast<std::ptrdiff_t>(first);
       fewer.erase(from, from + static_cast<std::ptrdiff_t>(count));
-      const Ending ending = endingOf(disks, fewer);
+      const Ending ending = endingOf(disks, fewer, isOfWindows);
       if (ending.kind == best.kind && !ending.kind.empty()) {
         steps = fewer;
         best = ending;
@@ -221,7 +221,8 @@ Ending shorten(unsigned disks, std::vector<Step> steps) {
 void live(unsigned seed, Fate fate, unsigned elsewhere = 0) {
   std::mt19937 systems(seed);
   Narrator narrator(seed, fate);
-  History history = History::of(narrator.disks);
+  const bool isOfWindows = elsewhere != 0;
+  History history = History::of(narrator.disks, isOfWindows);
   std::vector<Step> steps;
   const auto add = [&](Step step) {
     step.isElsewhere = step.act != Act::add && systems() % 100 < elsewhere;
@@ -236,7 +237,7 @@ void live(unsigned seed, Fate fate, unsigned elsewhere = 0) {
     for (const unsigned disk : Slots(history.members)) add({Act::putBack, 0, {disk}});
     add({Act::settle});
   } catch (const Failure& failure) {
-    const Ending ending = shorten(narrator.disks, steps);
+    const Ending ending = shorten(narrator.disks, steps, isOfWindows);
     ADD_FAILURE() << "SALVADEX_SEED=" << seed << ", " << narrator.disks << " disks\n"
                   << (ending.kind.empty() ? history.story + failure.kind + ": " + failure.what : ending.story);
   }

@@ -1,6 +1,7 @@
 #include "fdisk/ldm/group/disk_past.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/own_volumes.h"
@@ -10,6 +11,21 @@
 namespace Fdisk::Ldm {
 
 namespace {
+
+/// Whether another system made the volume in the last store of this database, and these records have it from there. A
+/// store of ours may have given it a later number since (store_marks). Windows makes a volume in steps, and numbers
+/// each: the pieces come first, and the volume itself has the last one.
+bool haveNewVolume(const Records& records, const Database& own, const Vblk& volume) {
+  const auto* now = records.fieldsOf<VolumeFields>(volume.rid);
+  if (volume.kind() != VblkKind::Volume || !now) return false;
+  VolumeFields then = *volume.as<VolumeFields>();
+  const std::uint64_t stepsBetween = hasParity(own.records.volumeTypeOf(volume)) ? 4 : 3;
+  const std::uint64_t firstStep = std::exchange(then.LogComId, now->LogComId) - stepsBetween;
+  const std::vector<const Vblk*> pieces = own.records.piecesOf(volume);
+  return then == *now && !pieces.empty() && std::ranges::all_of(pieces, [&](const Vblk* piece) {
+           return commitIdOf(*piece) == firstStep && hasSame(records, *piece, own.records);
+         });
+}
 
 /// Whether these records come from the last store of this database: they still have some that were changed in it, and
 /// all if nothing came after it. That tells of stores by other systems, too, which don't note who was there.
@@ -32,7 +48,8 @@ bool comeFrom(const Database& own, const Records& records, const Vmdb& vmdb) {
   for (const Vblk& record : own.records) {
     if (!isOfStore(record)) continue;
     const Vblk* known = records.findRecordByRid(record.rid);
-    const bool hasIt = known && isOfStore(*known) && isSame(record, *known);
+    const bool hasIt =
+        (known && isOfStore(*known) && isSame(record, *known)) || (!isNewest && haveNewVolume(records, own, record));
     if (!hasIt && (isNewest || (known && isOfStore(*known)))) return false;
     hasAny |= hasIt;
   }
