@@ -12,7 +12,8 @@ namespace Fdisk::Ldm {
 namespace {
 
 /// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead.
-/// A member needn't know of a column that the others have gone on without, but then none of these may be missing.
+/// A member needn't know of a column that the others have gone on without, but then none of these may be missing,
+/// unless it was cleared (see becomeCleared in members).
 bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
   const Records& own = disk.past.ownVolumes;
   const std::vector<const Vblk*> pieces = own.childrenOf(plex);
@@ -26,7 +27,9 @@ bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex,
   const bool lacksColumn = std::ranges::any_of(pieces, isOldColumn);
   return std::ranges::all_of(pieces, [&](const Vblk* piece) {
     const LdmDisk& other = diskOf(piece);
-    if (other.diskType == LdmDiskType::Missing) return !lacksColumn;
+    if (other.diskType == LdmDiskType::Missing) {
+      return !lacksColumn || group.records.fieldsOf<DiskFields>(other.diskRid)->LogId == 0;
+    }
     return isOldColumn(piece) || (disks.contains(other.diskRid) && hasSame(other.past.ownVolumes, *piece, own));
   });
 }
