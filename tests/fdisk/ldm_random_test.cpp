@@ -225,7 +225,9 @@ void live(unsigned seed, Fate fate, unsigned elsewhere = 0) {
   History history = History::of(narrator.disks, isOfWindows);
   std::vector<Step> steps;
   const auto add = [&](Step step) {
-    step.isElsewhere = step.act != Act::add && systems() % 100 < elsewhere;
+    const bool isOfOther = step.act != Act::add && systems() % 100 < elsewhere;
+    // What other systems note of a disk that leaves isn't known.
+    step.isElsewhere = isOfOther && step.act != Act::clear && step.act != Act::makeBasic;
     steps.push_back(step);
     history.run(step);
   };
