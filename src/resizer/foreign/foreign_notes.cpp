@@ -158,22 +158,30 @@ Measure measureBitLocker(const Superblock& super) {
                 .lastUse = made != 0 ? Ntfs::toMilliseconds(made) / 1000 : 0};
 }
 
-/// When its root folder was last used, by any of its times, in seconds since 1970; 0: an older version tells none.
+/// When a folder of an XFS was last used, by any of its times, in seconds since 1970; 0: there is none.
+std::uint64_t readXfsFolderUse(const std::string& inode) {
+  constexpr std::size_t mode = 2, version = 4, flags = 120, size = 152;
+  constexpr std::size_t times[] = {32, 40, 48, 144};  // read, written, changed, made: version 3 alone tells the last
+  constexpr std::uint64_t typeOfFile = 0xF000, folder = 0x4000, countsNanoseconds = 8, nanoseconds = 1'000'000'000,
+                          first = std::uint64_t{1} << 31;
+  if (inode.size() < size || !inode.starts_with("IN")) return 0;
+  const Common::ByteView bytes(std::as_bytes(std::span(inode)));
+  const bool isNew = inode[version] == 3;
+  if ((bytes.at<be16>(mode)->value() & typeOfFile) != folder || inode[version] < 1 || inode[version] > 3) return 0;
+  std::uint64_t latest = 0;
+  for (const std::size_t place : std::span(times).first(isNew ? 4 : 3)) {
+    latest = std::max(latest, bytes.at<be64>(place)->value());
+  }
+  if (!isNew || (bytes.at<be64>(flags)->value() & countsNanoseconds) == 0) return latest >> 32;
+  return latest / nanoseconds > first ? latest / nanoseconds - first : 0;
+}
+
 std::uint64_t readXfsLastUse(const Superblock& super) {
-  constexpr std::size_t blockSize = 4, rootFolder = 56, inodeSize = 104, inodesShift = 123, version = 4, flags = 120,
-                        size = 152;
-  constexpr std::size_t times[] = {32, 40, 48, 144};  // read, written, changed, made
-  constexpr std::uint64_t countsNanoseconds = 8, nanoseconds = 1'000'000'000, first = std::uint64_t{1} << 31;
+  constexpr std::size_t blockSize = 4, rootFolder = 56, inodeSize = 104, inodesShift = 123;
   const std::uint64_t number = super.number<be64>(rootFolder), shift = super.number<be32>(inodesShift) >> 24;
   if (shift > 16 || number >> shift > UINT32_MAX) return 0;
-  const std::string inode = super.readBehind((number >> shift) * super.number<be32>(blockSize) +
-                                             (number & ((1u << shift) - 1)) * super.number<be16>(inodeSize));
-  if (inode.size() < size || !inode.starts_with("IN") || inode[version] != 3) return 0;
-  const Common::ByteView bytes(std::as_bytes(std::span(inode)));
-  std::uint64_t latest = 0;
-  for (const std::size_t place : times) latest = std::max(latest, bytes.at<be64>(place)->value());
-  if ((bytes.at<be64>(flags)->value() & countsNanoseconds) == 0) return latest >> 32;
-  return latest / nanoseconds > first ? latest / nanoseconds - first : 0;
+  return readXfsFolderUse(super.readBehind((number >> shift) * super.number<be32>(blockSize) +
+                                           (number & ((1u << shift) - 1)) * super.number<be16>(inodeSize)));
 }
 
 Measure measureXfs(const Superblock& super) {
@@ -261,28 +269,49 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
                               .lastUse = spare.number<le32>(lastWrite)};
 }
 
-/// By the superblock of its middle group, if the root folder that this names still tells when it was used.
-FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
-  constexpr std::size_t blocks = 8, blocksInGroup = 84, sectorSize = 102;
-  constexpr std::uint64_t blockSize = 4096, fewestGroups = 4, largestGroup = (1 << 28) - 1;
-  const std::uint64_t count = (disk.lastSector() + 1) * disk.sectorSize() / blockSize;
-  if (count < fewestGroups) return std::nullopt;
-  const std::uint64_t group = std::min(Common::divideUp(count, fewestGroups), largestGroup);
-  const std::uint64_t middle = (Common::divideUp(count, group) - 1) / 2, place = middle * group * blockSize;
-  const std::string sector = Superblock{disk, Common::ByteView({}), 0}.readBehind(place);
-  if (sector.size() < pieceSize) return std::nullopt;
-  const Common::ByteView bytes(sector.data(), pieceSize);
-  const Superblock super{disk, bytes, place};
-  const std::string itsGroup = std::string("XAGF\0\0\0\1\0\0\0"sv) + static_cast<char>(middle);
-  if (!super.has(0, "XFSB") || super.number<be32>(blocksInGroup) != group ||
-      !super.isFollowedBy(super.number<be16>(sectorSize), itsGroup)) {
-    return std::nullopt;
+/// The length in bytes that an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
+std::uint64_t measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyte) {
+  constexpr std::size_t blockSize = 4, blocks = 8, blocksInGroup = 84, sectorSize = 102, ownGroup = 8;
+  constexpr std::uint64_t length = 1 << 20, largestSector = 32 << 10;
+  const std::uint64_t start = mebibyte * length;
+  const std::string read = Superblock{disk, Common::ByteView({}), 0}.readBehind(start, length + 2 * largestSector);
+  for (std::uint64_t offset = 0; offset < length && !read.empty(); offset += pieceSize) {
+    const Superblock super{disk, Common::ByteView(read.data() + offset, pieceSize), start + offset};
+    if (!super.has(0, "XFSB") || super.number<be16>(sectorSize) > largestSector) continue;
+    const Superblock header{disk, Common::ByteView(&read[offset + super.number<be16>(sectorSize)], pieceSize), 0};
+    const std::uint64_t group = header.number<be32>(ownGroup), size = super.number<be32>(blockSize);
+    if (header.has(0, "XAGF\0\0\0\1"sv) && group != 0 &&
+        product(group * super.number<be32>(blocksInGroup), size) == super.place) {
+      return product(super.number<be64>(blocks), size);
+    }
   }
-  const std::uint64_t lastUse = readXfsLastUse({disk, bytes, 0});
+  return 0;
+}
+
+/// If its root folder still tells when it was used, and the superblock of a group is left. The number of groups is
+/// mostly even, and often a multiple of 4, so that one begins near the disk's middle and one near its first quarter.
+FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
+  // The folder lies behind the first blocks, where the next stripe or the next room for 64 files begins.
+  constexpr std::uint64_t firstFolder = 32 << 10, lastFolder = 1 << 20, mostGroupsInFront = 16;
+  std::uint64_t lastUse = 0, farthest = 0;
+  for (std::uint64_t place = firstFolder; place <= lastFolder; place *= 2) {
+    const std::uint64_t use = readXfsFolderUse(Superblock{disk, Common::ByteView({}), 0}.readBehind(place));
+    if (use != 0) farthest = place * mostGroupsInFront;  // for each is rounded to stripes
+    lastUse = std::max(lastUse, use);
+  }
   if (lastUse == 0) return std::nullopt;
-  const std::uint64_t length = product(super.number<be64>(blocks), blockSize) / disk.sectorSize();
-  return ForeignNotes::Volume{
-      .length = std::min(length, disk.lastSector() + 1), .kind = kindOf("xfs"), .lastUse = lastUse};
+  constexpr std::uint64_t largestGroup = (std::uint64_t{1} << 40) - 4096;  // all have that on a disk of 4 TiB and more
+  const std::uint64_t size = (disk.lastSector() + 1) * disk.sectorSize();
+  for (const std::uint64_t start : {size / 2, size / 4, largestGroup, 2 * largestGroup}) {
+    const std::uint64_t last = (start + farthest) >> 20;
+    for (std::uint64_t mebibyte = (start - std::min(start, farthest)) >> 20; mebibyte <= last; ++mebibyte) {
+      const std::uint64_t length = measureXfsByGroupIn(disk, mebibyte) / disk.sectorSize();
+      if (length == 0) continue;
+      return ForeignNotes::Volume{
+          .length = std::min(length, disk.lastSector() + 1), .kind = kindOf("xfs"), .lastUse = lastUse};
+    }
+  }
+  return std::nullopt;
 }
 
 struct Kind {
@@ -406,8 +435,8 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     volumes.push_back({.length = sectors, .kind = kind, .obstacle = Obstacle::sectorSize});
   }
   if (std::ranges::count(volumes, 0u, &Volume::start) != 0) return;
-  // Where the second group of an ext volume begins that has blocks of 4 KiB, or of 1 KiB as small ones do.
-  constexpr std::uint64_t spareSuperblocks[] = {128 << 20, (8 << 20) + 1024};
+  // Where the second group of an ext volume begins that has blocks of 4 KiB, of 2 KiB, or of 1 KiB as small ones do.
+  constexpr std::uint64_t spareSuperblocks[] = {128 << 20, 32 << 20, (8 << 20) + 1024};
   for (const std::uint64_t place : spareSuperblocks) {
     if (const FormerVolume ext = findFormerExt(disk, place)) formerVolumes.push_back(*ext);
   }
