@@ -134,8 +134,8 @@ static std::vector<ForeignVolume> weigh(Surroundings around, const std::vector<F
   for (FoundPartition* find : finds) {
     setLength(*find, around);
     if (find->isCertain() && find->rivals.empty()) find->rivals = hybridEntriesUnder(around, *find);
-    if (find->isCertain() && find->rivals.empty()) addFormerVolume(around, *find);
   }
+  addFormerVolume(around, finds);
   return around.foreignVolumes;
 }
 

@@ -4,6 +4,7 @@
 #include <boost/endian/buffers.hpp>
 #include <vector>
 
+#include "common/byte_view.h"
 #include "fdisk/buffer.h"
 #include "resizer/fat/dos_time.h"
 
@@ -167,21 +168,44 @@ bool ExFATProcessor::HasRootFolder() const {
   return false;
 }
 
-std::optional<FileBirths> ExFATProcessor::ReadFileBirths() const {
+std::vector<std::byte> ExFATProcessor::readStartOfRoot() const {
   const std::uint64_t count = std::min<std::uint64_t>(sectorsPerBlock_, (64 << 10) / sectorSize_);
   Fdisk::AlignedBuffer sectors(count * sectorSize_);
   ReadSectors(Chain(*this, rootCluster_).sector(), count, sectors.data());
-  FileBirths births;
-  for (std::size_t place = 0; place < count * sectorSize_; place += sizeof(FileEntry)) {
-    FileEntry entry;
-    std::memcpy(&entry, sectors.data() + place, sizeof entry);
+  return {sectors.data(), sectors.data() + sectors.size()};
+}
+
+template <class Visit>
+static void forEachFile(std::span<const std::byte> folder, Visit visit) {
+  for (std::size_t place = 0; place < folder.size(); place += sizeof(FileEntry)) {
+    const auto entry = *Common::ByteView(folder).at<FileEntry>(place);
     if (entry.type == DirectoryEntry::end) break;
-    if (entry.type != FileEntry::usualType) continue;
-    const std::uint32_t creation = entry.creation.value();
-    births[place] = Fat::fromDosDateTime(
-        {static_cast<std::uint16_t>(creation >> 16), static_cast<std::uint16_t>(creation), entry.creationHundredths});
+    if (entry.type == FileEntry::usualType) visit(place, entry);
   }
+}
+
+static Fat::DosTime toDosTime(const u32& time) {
+  return {static_cast<std::uint16_t>(time.value() >> 16), static_cast<std::uint16_t>(time.value())};
+}
+
+std::optional<FileBirths> ExFATProcessor::ReadFileBirths() const {
+  FileBirths births;
+  forEachFile(readStartOfRoot(), [&](std::size_t place, const FileEntry& entry) {
+    Fat::DosTime creation = toDosTime(entry.creation);
+    creation.hundredths = entry.creationHundredths;
+    births[place] = Fat::fromDosDateTime(creation);
+  });
   return births;
+}
+
+std::optional<std::uint64_t> ExFATProcessor::ReadLastWrite() const {
+  std::uint64_t latest = 0;
+  forEachFile(readStartOfRoot(), [&](std::size_t, const FileEntry& entry) {
+    for (const u32& time : {entry.creation, entry.modification, entry.access}) {
+      latest = std::max(latest, Fat::toTrustedSeconds(toDosTime(time)));
+    }
+  });
+  return latest != 0 ? std::optional(latest) : std::nullopt;
 }
 
 bool ExFATProcessor::HasValidChecksums() const {

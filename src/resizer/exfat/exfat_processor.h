@@ -1,6 +1,8 @@
 // exFAT: its boot sector, and from its directory the label and the bitmap of used clusters.
 #pragma once
 
+#include <vector>
+
 #include "resizer/framework/fs_processor.h"
 
 namespace resizer {
@@ -13,6 +15,7 @@ class ExFATProcessor : public FSProcessor {
   bool HasRootFolder() const override;
   std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<FileBirths> ReadFileBirths() const override;
+  std::optional<std::uint64_t> ReadLastWrite() const override;
   bool HasValidChecksums() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
 
@@ -20,6 +23,8 @@ class ExFATProcessor : public FSProcessor {
   class Chain;
 
   void ReadRootFolder();
+  /// As far as it lies in one piece, and no farther than 64 KiB.
+  std::vector<std::byte> readStartOfRoot() const;
   void countFreeClusters(std::uint64_t bytes);
 
   std::uint64_t volumeLength_ = 0;  // the partition's length as the boot sector states it

@@ -137,6 +137,7 @@ std::optional<std::uint64_t> ExtProcessor::ReadBirth() const {
 }
 
 std::optional<std::uint64_t> ExtProcessor::ReadLastWrite() const {
+  if (!ReadBirth()) return std::nullopt;  // the clock can't be trusted
   return readStructure<Superblock>(Superblock::place).writeTime.value();
 }
 

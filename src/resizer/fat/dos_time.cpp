@@ -33,4 +33,11 @@ std::uint64_t fromDosDateTime(DosTime stored) {
   return seconds < 0 ? 0 : static_cast<std::uint64_t>(seconds) * 1000 + stored.hundredths * 10u;
 }
 
+std::uint64_t toTrustedSeconds(DosTime stored) {
+  constexpr std::uint16_t firstDay = 1 << 5 | 1;
+  constexpr std::uint64_t day = 24 * 60 * 60;  // the clock may have been that of another zone
+  const std::uint64_t seconds = stored.date <= firstDay ? 0 : fromDosDateTime(stored) / 1000;
+  return seconds < static_cast<std::uint64_t>(std::time(nullptr)) + day ? seconds : 0;
+}
+
 }  // namespace resizer::Fat

@@ -17,5 +17,7 @@ struct DosTime {
 std::optional<DosTime> toDosDateTime(std::uint64_t milliseconds);
 /// 0 for a time that was never set.
 std::uint64_t fromDosDateTime(DosTime stored);
+/// In seconds since 1970. 0 as well for the day at which a clock starts that was never set, and for one still to come.
+std::uint64_t toTrustedSeconds(DosTime stored);
 
 }  // namespace resizer::Fat

@@ -173,6 +173,19 @@ std::optional<FileBirths> FATProcessor::ReadFileBirths() const {
   return births;
 }
 
+/// By the times of the label and of all files in the root folder, deleted ones too.
+std::optional<std::uint64_t> FATProcessor::ReadLastWrite() const {
+  std::uint64_t latest = 0;
+  for (const DirectoryEntry& entry : readStartOfRoot((64 << 10) / sectorSize_)) {
+    if (entry.isLongName()) continue;
+    const DosTime times[] = {{entry.creationDate.value(), entry.creationTime.value()},
+                             {entry.writeDate.value(), entry.writeTime.value()},
+                             {entry.accessDate.value()}};
+    for (const DosTime& time : times) latest = std::max(latest, toTrustedSeconds(time));
+  }
+  return latest != 0 ? std::optional(latest) : std::nullopt;
+}
+
 // Records.
 
 void FATProcessor::GetPartitionInfo(GenericPartitionInfo& info) const {

@@ -21,6 +21,7 @@ class FATProcessor : public FATSourceProcessor {
   bool HasRootFolder() const override;
   std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<FileBirths> ReadFileBirths() const override;
+  std::optional<std::uint64_t> ReadLastWrite() const override;
   /// The type values: reserved sectors, 1 for FAT12, sectors of a table, sectors of the fixed root directory, root
   /// entries in use. The type byte is the number of tables.
   void GetPartitionInfo(GenericPartitionInfo& info) const override;

@@ -100,6 +100,12 @@ Step fileAt(std::uint64_t firstMiB, std::uint64_t countMiB, std::uint64_t volume
                "\\n' | debugfs -w -f - \"$disk?offset=" + std::to_string(volumeStart * 512) + "\"");
 }
 
+/// A file that was made at that time, in seconds since 1970.
+Step fileInFat(std::uint64_t firstMiB, std::uint64_t time) {
+  return shell("echo > $disk.f; SOURCE_DATE_EPOCH=" + std::to_string(time) + " mcopy -i $disk@@" +
+               std::to_string(firstMiB) + "M $disk.f ::file; rm $disk.f");
+}
+
 /// An empty file that was made now, in the root folder of the exFAT that begins there.
 Step fileInExFat(std::uint64_t first) {
   return [=](DiskImage& disk) {
@@ -605,6 +611,24 @@ const Case cases[] = {
      "dos",
      Sectors{},
      false},
+    {"AnOlderFatWithAFileFromTheFutureAndASwapAreaUnderAWholeDiskExt4",
+     {at(40, 50, fat32 + " --invariant -n 2015"), fileInFat(40, 4000000000), at(90, 8, swap), at(0, 200, ext4),
+      table("label: gpt")},
+     "40+50 90+8",
+     "gpt",
+     Sectors{},
+     false},
+    {"AnOlderExFatUnderAWholeDiskExt4",
+     {at(40, 60, exFat), fileInExFat(40 * MiB), at(0, 200, laterExt4), table("label: gpt")},
+     "40+60",
+     "gpt",
+     Sectors{},
+     false},
+    {"AFatOfACameraWithoutAClockUnderAWholeDiskExt4",
+     {at(40, 50, fat32), fileInFat(40, 315532800), at(0, 200, ext4), table("label: gpt")},
+     "40+50",
+     "gpt 1:40+50",
+     std::nullopt},
     {"NewerOnesBesideAnOlderOneUnderAWholeDiskXfs",
      {at(90, 50, oldExt4), at(0, 200, xfs), zeroed(0, 1), emptyTable, at(1, 40, exFat), at(41, 49, ext4)},
      "1+40 41+49 90+50",

@@ -1,6 +1,7 @@
 #include "app/recovery/doubts/foreign_rivals.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
@@ -24,8 +25,8 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
 }
 
 /// Whether that was in use when it no longer was, as far as both tell.
-static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse, std::uint64_t lastWrite = 0) {
-  std::uint64_t latest = std::max(find.birth, lastWrite);
+static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
+  std::uint64_t latest = find.birth;
   for (const auto& [place, birth] : find.fileBirths.value_or(resizer::FileBirths())) {
     latest = std::max(latest, birth / 1000);
   }
@@ -103,12 +104,22 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   }
 }
 
-void addFormerVolume(const Surroundings& around, FoundPartition& find) {
+void addFormerVolume(const Surroundings& around, const std::vector<FoundPartition*>& finds) {
   const auto last = std::ranges::max_element(around.notes.formerVolumes, {}, &ForeignNote::lastUse);
-  if (last == around.notes.formerVolumes.end() || find.birth == 0 || find.start >= last->length) return;
-  // An image that was written to a partition has an old birth, too. And making such a volume erases the second copy of
-  // a GPT: what a lost one names is newer.
-  if (!isOutlivedBy(find, last->lastUse, find.lastWrite) || isNamedByLostGpt(around, find)) return;
-  find.rivals.emplace_back(last->start, last->start + last->length);
-  find.liesIn = Common::fromUtf8(last->kind);
+  if (last == around.notes.formerVolumes.end()) return;
+  // By the last write: an image that was written to a partition has an old birth, too.
+  const auto isOlder = [&](const FoundPartition* f) { return f->lastWrite + resizer::RaidUse::day < last->lastUse; };
+  const auto tellsNoTime = [](const FoundPartition* f) { return f->lastWrite == 0; };
+  std::vector<FoundPartition*> older;
+  std::ranges::copy_if(finds, std::back_inserter(older), [&](const FoundPartition* f) {
+    // Making such a volume erases the second copy of a GPT: what a lost one names is newer.
+    return f->isCertain() && f->rivals.empty() && f->start < last->length && isOlder(f) &&
+           !isNamedByLostGpt(around, *f);
+  });
+  const bool areAllOld = around.partitions.empty() && std::ranges::all_of(finds, isOlder);
+  if (!areAllOld || std::ranges::all_of(older, tellsNoTime)) std::erase_if(older, tellsNoTime);
+  for (FoundPartition* find : older) {
+    find->rivals.emplace_back(last->start, last->start + last->length);
+    find->liesIn = Common::fromUtf8(last->kind);
+  }
 }

@@ -17,6 +17,6 @@ bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const
 /// nothing tells which. What the table of a disk image names was a file, though that may be deleted.
 void addForeignRivals(const Surroundings& around, FoundPartition& find);
 
-/// An ext or XFS that has had the whole disk since the find was last used. It can often be repaired, unless that comes
-/// back. Nothing tells whether it is gone.
-void addFormerVolume(const Surroundings& around, FoundPartition& find);
+/// An ext or XFS that has had the whole disk since finds were last used. It can often be repaired, unless they come
+/// back. Nothing tells whether it is gone. Finds that tell no time are as old as the others, if those are all older.
+void addFormerVolume(const Surroundings& around, const std::vector<FoundPartition*>& finds);
