@@ -44,8 +44,9 @@ struct LayoutState {
   bool isHeld = false;            // the system uses the disk as a whole, so none of it is free
   bool isStrayGpt = false;        // planned for a copy that may be older than what the disk holds
   bool isOfSmallerDisk = false;   // planned for a GPT that had its second copy in front of the disk's end
-  std::uint64_t copyInFront = 0;  // the header of that one while it is good, or where it has room in front
-  bool isEndFree = false;         // of such a disk: nothing lies where the second copy usually does
+  std::uint64_t copyInFront = 0;  // the header of that one while it is good
+  std::uint64_t roomInFront = 0;  // for the header of another one, in front of all partitions
+  bool isEndFree = false;         // where that is told: nothing lies where the second copy usually does
   bool isAssumedGpt = false;      // planned for a copy that only its place shows to be the disk's last one
   bool namesGpt = false;          // it had none, but sector 0 says that it was a GPT
 };

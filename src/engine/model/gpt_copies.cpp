@@ -25,36 +25,43 @@ bool isEndTaken(const stddisk& disk) {
   const GptTableHolder* gpt = disk.getLayout().gpt();
   // What lies at the end may belong to a newer volume. Under any table the first partition begins behind the first MiB,
   // so an older GPT may name that one, too.
-  const bool isEndFree = disk.getLayout(layoutAsRead).state.isEndFree;
+  const LayoutState& asRead = disk.getLayout(layoutAsRead).state;
   const auto tellsEnd = [&](const GptSlot& slot, const LostVolume& one) {
     return slot.inUse && slot.first == one.first && slot.first != (1 << 20) / disk.sectorSize();
   };
   // The others were followed no farther than the free area goes.
   const auto mayReach = [&](const LostVolume& one) {
     const bool endsInFront =
-        one.standing == LostVolume::foreignWithoutEnd && gpt && isEndFree &&
-        std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) { return tellsEnd(slot, one); });
+        one.standing == LostVolume::foreignWithoutEnd && gpt && asRead.isEndFree &&
+        (!asRead.isOfSmallerDisk ||
+         std::ranges::any_of(gpt->table->slots, [&](const GptSlot& slot) { return tellsEnd(slot, one); }));
     if (endsInFront) return false;
     return reachesGptCopy(disk, one) || (one.isForeign() && one.end() > disk.lastSector() - gptSectors(disk));
   };
   return std::ranges::any_of(disk.lostVolumes, mayReach) || hasPartitionOverGptCopy(disk);
 }
 
-std::uint64_t placeInFront(const stddisk& disk) {
-  const std::uint64_t header = disk.getLayout(layoutAsRead).state.copyInFront;
-  const GptTableHolder* gpt = disk.getLayout().gpt();
-  if (header == 0 || !gpt || !isEndTaken(disk)) return 0;
+/// Whether the copy with its header there takes nothing from what comes back. It may still lie in what is older than
+/// that, but nothing else may be written to in front of the first MiB.
+static bool hasPlaceFor(const stddisk& disk, const GptTableHolder& gpt, std::uint64_t header) {
   const std::uint64_t count = gptSectors(disk), first = header + 1 - count;
-  // A copy may still lie in what is older than that. But nothing else may be written to in front of the first MiB.
   const bool mayBeRoom = header < (1 << 20) / disk.sectorSize();
   const auto isInTheWay = [&](const LostVolume& volume) {
     const bool comesBack = volume.isChosen || (volume.standing == LostVolume::certain && !volume.isContested);
     return (comesBack || mayBeRoom) && rangesOverlap(volume.first, volume.count, first, count);
   };
   const auto isThere = [&](const GptSlot& slot) { return slot.inUse && slot.first <= header && slot.last >= first; };
-  const bool isFree =
-      std::ranges::none_of(disk.lostVolumes, isInTheWay) && std::ranges::none_of(gpt->table->slots, isThere);
-  return isFree ? header : 0;
+  return std::ranges::none_of(disk.lostVolumes, isInTheWay) && std::ranges::none_of(gpt.table->slots, isThere);
+}
+
+std::uint64_t placeInFront(const stddisk& disk) {
+  const LayoutState& asRead = disk.getLayout(layoutAsRead).state;
+  const GptTableHolder* gpt = disk.getLayout().gpt();
+  if (!gpt || !isEndTaken(disk)) return 0;
+  for (const std::uint64_t header : {asRead.copyInFront, asRead.roomInFront}) {
+    if (header != 0 && hasPlaceFor(disk, *gpt, header)) return header;
+  }
+  return 0;
 }
 
 bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {

@@ -17,8 +17,8 @@ bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume);
 bool hasPartitionOverGptCopy(const stddisk& disk);
 /// Whether a partition, or anything that was met, lies at the disk's end, where a GPT has its second copy.
 bool isEndTaken(const stddisk& disk);
-/// Where the header of the second copy belongs on a disk that had a smaller one's GPT, if something that was met
-/// reaches the end: where it still is, or in front of all partitions. 0: at the end.
+/// Where the header of the second copy belongs on a disk that had a smaller one's GPT, or none and can have no MBR, if
+/// something that was met reaches the end: where it still is, or in front of all partitions. 0: at the end.
 std::uint64_t placeInFront(const stddisk& disk);
 /// Of a disk without a table: whether a GPT would lie on no boot loader and in no volume.
 bool hasRoomForGpt(const stddisk& disk);

@@ -322,8 +322,12 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   layout.state.mayBeGpt = behind == Behind::nothing || (!staysMbr && disk.lastSector() > mbrLimit);
   layout.state.isStrayGpt = layout.gpt() && (!wasGpt || (gpt && (gpt->mayBeOld() || isDoubtful(*gpt, sector, medium))));
   layout.state.isOfSmallerDisk = layout.gpt() && secondCopy != 0 && secondCopy < disk.lastSector();
-  if (layout.state.isOfSmallerDisk) {
-    layout.state.copyInFront = hasSecondCopy ? secondCopy : gpt->findRoomInFront(medium);
+  // A disk that had no GPT, but is too large for an MBR, may hold a volume up to its end as well.
+  const bool isFirstGpt = !gpt && disk.lastSector() > mbrLimit;
+  const std::optional<Gpt> planned = isFirstGpt ? Gpt::create(medium, {}) : gpt;
+  if (planned && (isFirstGpt || layout.state.isOfSmallerDisk)) {
+    layout.state.copyInFront = hasSecondCopy ? secondCopy : 0;
+    layout.state.roomInFront = planned->findRoomInFront(medium);
     layout.state.isEndFree = isEndFree(disk, medium);
   }
   layout.state.isAssumedGpt = layout.gpt() && gpt && gpt->isAssumed();

@@ -1020,7 +1020,8 @@ const Case cases[] = {
      {guestDisk(0, 100 * MiB, {table("label: gpt\\n1M,20M\\n21M,60M")}), at(1, 20, ext4), at(21, 60, xfs), zeroed(0, 1),
       at(81, 119, ext4)},
      "1+20 81+119 XFS:21+60",
-     "dos 1:1+20 2:81+119"},
+     "gpt 1:1+20 2:21+60 3:81+119",
+     Sectors{0, 1, 2, MiB - 33, MiB - 1}},
     {"AnInstallersImageOverTheStartOfAGptDisk",
      {table("label: gpt\\n1M,20M\\n21M,60M\\n81M,100M"), at(21, 60, ext4), at(81, 100, ext4),
       shell("seq 1000000 > $disk.f; xorriso -as mkisofs -quiet -o $disk.iso $disk.f; dd if=$disk.iso of=$disk conv=notrunc; "
@@ -1717,6 +1718,23 @@ TEST(GptCopies, LeaveTheEndOfADiskThatCanHaveNoMbrToWhatLiesThere) {
     EXPECT_EQ(describeTable(disk), "gpt 1:1+20 2:21+60");
     const std::uint64_t copy = isSecondLost ? MiB : smaller;
     EXPECT_EQ(changedSectors(before, disk), Sectors({0, 1, 2, copy - 33, copy - 1}));
+  }
+}
+
+/// As disks have it that were partitioned in an enclosure which shows larger sectors.
+TEST(GptCopies, LieInFrontWhereAVolumeReachesTheEndOfADiskThatHadNoneAndCanHaveNoMbr) {
+  constexpr std::uint64_t sectors = (1ull << 32) + 200 * MiB, end = sectors / MiB;
+  const std::string last = std::to_string(end - 130) + "+130";
+  for (const auto& [command, after] : {std::pair(ext4, " 2:" + last), std::pair(luks, std::string())}) {
+    DiskImage disk(sectors), before(sectors);
+    build(disk, {at(1, 40, ext4), at(end - 130, 130, command)});
+    if (command == luks) disk.setSector(sectors - 1, std::vector<std::byte>(512, std::byte{1}));
+    before.put(disk, 0);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    EXPECT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), "gpt 1:1+40" + after);
+    EXPECT_EQ(changedSectors(before, disk), Sectors({0, 1, 2, MiB - 33, MiB - 1}));
   }
 }
 
