@@ -19,7 +19,7 @@ static void lookBefore(stddisk& disk, std::uint64_t end, const resizer::SearchSt
 /// Answers the volumes that are longer than their partition.
 static std::vector<FoundPartition> lookIntoPartitions(stddisk& disk, const std::vector<FoundPartition>& finds,
                                                       const resizer::SearchState& search) {
-  const std::uint64_t slack = (1 << 20) / disk.sectorSize();
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize();
   const auto isKnown = [&](std::uint64_t start) {
     return std::ranges::any_of(
         finds, [&](const FoundPartition& find) { return find.disk == disk.getNumber() && find.start == start; });
@@ -30,9 +30,10 @@ static std::vector<FoundPartition> lookIntoPartitions(stddisk& disk, const std::
     if (!item->isPartition() || isKnown(item->first)) continue;
     const std::optional<PartitionParameters> volume = readVolumeOf(disk, *item);
     // Beside one that fits, any other signature is what formatting has left of a longer one.
-    if (volume && volume->fileSystemSize <= item->count + slack) continue;
-    resizer::noteForeignVolumes(disk, item->first, item->first + reachOfSignatures(disk), *search.notes,
-                                search.cancelFlag);
+    if (volume && volume->fileSystemSize <= item->count + mebibyte) continue;
+    // A reserved partition of Windows begins in front of the first MiB, where a volume may begin that it covers.
+    const std::uint64_t last = std::max(item->first, std::min(mebibyte, item->first + item->count - 1));
+    resizer::noteForeignVolumes(disk, item->first, last + reachOfSignatures(disk), *search.notes, search.cancelFlag);
     if (!volume) continue;
     covered.push_back(makeOverlongFind(disk, *item, *volume));
     lookAround(disk, covered.back(), *search.notes);

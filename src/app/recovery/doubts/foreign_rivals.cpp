@@ -43,7 +43,7 @@ static bool mayReachOver(const Surroundings& around, const ForeignVolume& volume
     return tells && other.isCertain() && other.rivals.empty();
   };
   // One that has the whole disk begins in front of what is searched.
-  const SearchRegion* region = around.regionAt(std::max(volume.start, around.mebibyte));
+  const SearchRegion* region = around.regionFrom(std::max(volume.start, around.mebibyte));
   return !volume.tellsLength && volume.start < find.start && region == around.regionAt(find.start) &&
          around.oldLengthAt(volume.start) == 0 && std::ranges::none_of(around.notes.volumes, isWrittenOver) &&
          !around.findAround(volume.start, hasItsPlace);

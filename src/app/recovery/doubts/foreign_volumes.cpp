@@ -35,13 +35,13 @@ static std::uint64_t lengthOf(const Surroundings& around, const ForeignNote& not
       return isSound(find) && isFileIn(around, find, note).value_or(note.isCutOff);
     });
     const holder* partition = around.partitionAt(note.start);
-    const bool isInRegion = note.start == 0 || around.regionAt(note.start) || around.regionAt(note.signature) ||
+    const bool isInRegion = note.start == 0 || around.regionFrom(note.start) || around.regionAt(note.signature) ||
                             (partition && around.mayBeTooShort(*partition));
     return !isInRegion ? 0 : host ? std::min(note.length, host->volumeEnd() - note.start) : note.length;
   }
   // Partitioning leaves the first MiB as it is, with the signature of what the disk held before.
   const std::uint64_t firstMiB = around.mebibyte;
-  const SearchRegion* region = around.regionAt(note.start == 0 ? firstMiB : note.start);
+  const SearchRegion* region = around.regionFrom(note.start == 0 ? firstMiB : note.start);
   if (!region) return 0;
   // A GPT that is only planned takes no room from it.
   const bool hasTable = around.layout().state.origin != TableOrigin::planned;

@@ -5,6 +5,7 @@
 
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
+#include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 
 Surroundings::Surroundings(stddisk& ofDisk, const std::vector<SearchRegion>& allRegions,
@@ -30,6 +31,13 @@ Surroundings::Surroundings(stddisk& ofDisk, const std::vector<SearchRegion>& all
 const SearchRegion* Surroundings::regionAt(std::uint64_t sector) const {
   const auto found = std::ranges::find_if(regions, [&](const SearchRegion& r) { return sector - r.first < r.count; });
   return found == regions.end() ? nullptr : &*found;
+}
+
+const SearchRegion* Surroundings::regionFrom(std::uint64_t start) const {
+  const holder* over = partitionOver(start);
+  const Common::Guid* type = over ? over->getGptTypeGuid() : nullptr;
+  const bool isCovered = type && *type == Fdisk::GptType::microsoftReserved && mayBeTooShort(*over);
+  return regionAt(isCovered ? over->first + over->count : start);
 }
 
 const holder* Surroundings::partitionAt(std::uint64_t start) const {

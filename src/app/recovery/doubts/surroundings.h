@@ -23,6 +23,9 @@ struct Surroundings {
 
   const DiskLayout& layout() const { return disk.getLayout(layoutAsRead); }
   const SearchRegion* regionAt(std::uint64_t sector) const;
+  /// The one that a volume which begins there would lie in. Nothing is ever written to a reserved partition, so that
+  /// may cover the start.
+  const SearchRegion* regionFrom(std::uint64_t start) const;
   const holder* partitionAt(std::uint64_t start) const;
   const holder* partitionOver(std::uint64_t sector) const;
 
