@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "app/recovery/doubts/neighbours.h"
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
@@ -87,6 +88,12 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   addVolumeThatItCutsOff(around, find);
   // That a file once lay there, as some only tell, proves nothing. What lies in an LVM is mostly a part of it.
   const bool holdsFiles = resizer::IsDetailedType(find.details->fileSystem);
+  // Swapping would destroy an encrypted volume for good. A swap area that took its place would have a neighbour.
+  const bool isLooseSwapArea =
+      find.details->fileSystem == resizer::FSType::linuxSwap && !hasNeighbourBehind(around, find);
+  const auto reachesOutOfSwap = [&](const ForeignNote& note) {
+    return isLooseSwapArea && note.isEncrypted && note.length == 0;
+  };
   for (const ForeignNote& note : around.notes.volumes) {
     // One that tells no length may be as long as that.
     const std::uint64_t end = note.length != 0 ? note.start + note.length : find.volumeEnd();
@@ -96,7 +103,8 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
     if (note.isWrittenOver || note.start <= find.start || note.start >= end || end > find.volumeEnd() ||
         isInUseSince(find, note.lastUse) || (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
         !isUsualStart(note.start, around.disk.sectorSize()) || around.notes.guestPartitions.contains(note.start) ||
-        std::ranges::none_of(around.foreignVolumes, isIt) || isFileIn(around, find, note).value_or(!holdsFiles)) {
+        std::ranges::none_of(around.foreignVolumes, isIt) ||
+        isFileIn(around, find, note).value_or(!holdsFiles && !reachesOutOfSwap(note))) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);
