@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "support/disk_image.h"
+#include "support/memory_disk.h"
 
 using namespace Fdisk;
 using Format::MbrSector;
@@ -149,4 +150,15 @@ TEST(MbrTables, AChangeLeavesTheRestOfTheSector) {
                 return Common::ErrorRecord::create(1);
               }).failed());
   EXPECT_TRUE(disk.writes().empty()) << "a change that failed";
+}
+
+TEST(MbrTables, ZerosAreWrittenWhereASectorCantBeRead) {
+  MemoryDisk disk(64);
+  disk.sector(7)[100] = std::byte{1};
+  disk.unreadable.insert(7);
+  std::ignore = Format::changeExtendedTable(disk, 7, [](MbrSector& table) {
+    table = {};
+    return Common::Error();
+  });
+  EXPECT_EQ(disk.sector(7)[100], std::byte{0});
 }

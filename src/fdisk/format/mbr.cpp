@@ -97,10 +97,10 @@ Common::Error readTable(SimpleDisk& disk, std::uint64_t sector, MbrSector& table
   return error;
 }
 
-static Common::Error changeSector(SimpleDisk& disk, std::uint64_t sector, std::byte* bytes, MbrSector table,
-                                  const TableChange& change) {
+static Common::Error changeSector(SimpleDisk& disk, std::uint64_t sector, std::byte* bytes, bool isKnown,
+                                  MbrSector table, const TableChange& change) {
   Common::Error error = change(table);
-  if (error.failed() || std::memcmp(&table, bytes, sizeof table) == 0) return error;
+  if (error.failed() || (isKnown && std::memcmp(&table, bytes, sizeof table) == 0)) return error;
   std::memcpy(bytes, &table, sizeof table);
   return writeKept(disk, sector, bytes, 1);
 }
@@ -111,16 +111,17 @@ Common::Error changeMbr(SimpleDisk& disk, const TableChange& change) {
   if (error.failed()) return error;
   MbrSector table;
   std::memcpy(&table, buffer.data(), sizeof table);
-  return changeSector(disk, 0, buffer.data(), table, change);
+  return changeSector(disk, 0, buffer.data(), true, table, change);
 }
 
 Common::Error changeExtendedTable(SimpleDisk& disk, std::uint64_t sector, const TableChange& change) {
   AlignedBuffer buffer(disk.sectorSize());
   // A sector that can't be read may still be written: the disk gives it a new place then.
-  if (disk.io(IoOp::Read, sector, buffer.data(), 1).failed()) std::memset(buffer.data(), 0, disk.sectorSize());
+  const bool isKnown = disk.io(IoOp::Read, sector, buffer.data(), 1).ok();
+  if (!isKnown) std::memset(buffer.data(), 0, disk.sectorSize());
   MbrSector table;
   std::memcpy(&table, buffer.data(), sizeof table);
-  return changeSector(disk, sector, buffer.data(), table.isSigned() ? table : MbrSector{}, change);
+  return changeSector(disk, sector, buffer.data(), isKnown, table.isSigned() ? table : MbrSector{}, change);
 }
 
 unsigned ExtendedTable::linkSlot() const {
