@@ -151,6 +151,23 @@ TEST(CoreModel, NothingIsWrittenOverTablesThatOthersHaveChanged) {
   }
 }
 
+TEST(CoreModel, NoPartitionIsLaidOverSectorsThatTheSystemUses) {
+  for (const Scheme scheme : {Scheme::mbr, Scheme::gpt}) {
+    MemoryDisk disk(2000);
+    CoreBench core({&disk});
+    ASSERT_EQ(core.label(scheme), 0u);
+    ASSERT_EQ(core.create(100, 100), 0u);
+    core.disks[0]->usedSector = 500;  // in a partition that is mounted and has lost its entry
+    disk.writes = 0;
+    EXPECT_EQ(core.create(450, 100), ErrorCode::volumeInUse);
+    EXPECT_EQ(core.change(100, Keys::size, 600), ErrorCode::volumeInUse);
+    EXPECT_EQ(core.change(100, Keys::start, 450), ErrorCode::volumeInUse);
+    EXPECT_EQ(disk.writes, 0u);
+    EXPECT_EQ(core.change(100, Keys::size, 400), 0u);
+    EXPECT_EQ(core.partitions(), (std::vector<CoreBench::Partition>{{100, 400}}));
+  }
+}
+
 TEST(CoreModel, AFailedWriteIsReportedAndTheDiskReadAnew) {
   MemoryDisk disk(1000);
   CoreBench core({&disk});

@@ -93,8 +93,13 @@ Common::Error PSManager::deletePortion(const Parameters& parameters) {
   return runAndCommit(parameters, [&](PSDriver& driver) { return driver.DeletePortion(parameters); });
 }
 
-Common::Error PSManager::changePortion(const Parameters& parameters) {
-  return runAndCommit(parameters, [&](PSDriver& driver) { return driver.ChangePortion(parameters); });
+Common::Error PSManager::changePortion(const Parameters& parameters, const PortionCheck& check) {
+  return runAndCommit(parameters, [&](PSDriver& driver) {
+    Common::Error error = driver.ChangePortion(parameters);
+    const std::uint32_t id = parameters.get(Keys::portionId);
+    if (error.ok() && check && driver.GetLayer().contains(id)) check(driver.GetLayer().at(id));
+    return error;
+  });
 }
 
 }  // namespace Fdisk

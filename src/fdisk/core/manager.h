@@ -41,10 +41,10 @@ class PSManager {
 
   // Each goes to the driver that owns "PortionID" of the head layer and commits it. A portion that isn't there is
   // thrown; the driver's failure is the cause of the answer.
-  /// The check sees the new portion before the commit.
+  // The check sees the portion as it will be, before the commit.
   [[nodiscard]] Created createPortion(const Parameters& parameters, const PortionCheck& check = {});
   [[nodiscard]] Common::Error deletePortion(const Parameters& parameters);
-  [[nodiscard]] Common::Error changePortion(const Parameters& parameters);
+  [[nodiscard]] Common::Error changePortion(const Parameters& parameters, const PortionCheck& check = {});
 
  private:
   void rebuild();

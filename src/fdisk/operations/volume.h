@@ -25,7 +25,7 @@ class Volume : public IdObject, public PropertyObject {
   PSPortion::Place place_;
 };
 
-/// Fails while the running system uses any of the portion's sectors.
+/// Fails while the running system uses any of the portion's sectors, be it for a partition whose entry is gone.
 [[nodiscard]] Common::Error checkUnused(const Computer& computer, const PSPortion& portion);
 
 // These throw what they don't find.

@@ -68,7 +68,6 @@ Create::Create(const Parameters& parameters) {
   }
   const auto checkFormat = [&](const PSPortion& made) {
     requireNoLoaderUnder(made, computer);
-    // The system may still use a partition there whose entry is gone.
     throwIfFailed(checkUnused(computer, made));
     throwIfFailed(computer.checkFormat(made.view().sectorSize(), made.view().lastSector() + 1, parameters));
   };
@@ -101,7 +100,8 @@ Change::Change(const Parameters& parameters) {
       requireNoLoaderAt(computer.disks().at(partition->diskId)->simpleDisk(), start);
     }
     throwIfFailed(volume.release());
-    throwIfFailed(computer.psManager().changePortion(withPortion(parameters, volume)));
+    const auto checkPlace = [&](const PSPortion& changed) { throwIfFailed(checkUnused(computer, changed)); };
+    throwIfFailed(computer.psManager().changePortion(withPortion(parameters, volume), checkPlace));
     if (const PSPortion* changed = portionAtDriver(computer, portion.ownerId, portion.id())) volume.lieOn(*changed);
   });
 }
