@@ -10,6 +10,7 @@
 
 #include "fdisk/gpt_types.h"
 #include "support/disk_image.h"
+#include "support/memory_disk.h"
 
 using namespace Fdisk;
 using Format::Gpt;
@@ -315,6 +316,23 @@ TEST(GptTables, ADyingDiskIsntTriedSectorBySector) {
   disk.firstBad = 1;
   EXPECT_FALSE(Gpt::read(disk).has_value());
   EXPECT_LT(disk.failures, 200) << "each may take half a minute";
+}
+
+TEST(GptTables, AHeaderThatCantBeReadIsNotErased) {
+  for (const std::uint64_t bad : {std::uint64_t{1}, last}) {
+    MemoryDisk disk(last + 1);
+    disk.unreadable.insert(bad);
+    EXPECT_TRUE(Gpt::eraseHeaders(disk).ok()) << "nothing tells of a GPT";
+    disk.unreadable.clear();
+    ASSERT_TRUE(Gpt::create(disk, Common::Guid{1})->write(disk).ok());
+    disk.unreadable.insert(bad);
+    const std::vector<std::byte> before(disk.sector(bad).begin(), disk.sector(bad).end());
+    EXPECT_TRUE(Gpt::eraseHeaders(disk).failed());
+    EXPECT_TRUE(std::ranges::equal(disk.sector(bad), before)) << "a boot loader may lie there";
+    disk.unreadable.clear();
+    EXPECT_TRUE(Gpt::eraseHeaders(disk).ok());
+    EXPECT_FALSE(Gpt::hasHeader(disk));
+  }
 }
 
 TEST(GptTables, ABackupIsFoundWhereTheDiskUsedToEnd) {

@@ -529,15 +529,24 @@ Gpt::CopyState Gpt::examine(SimpleDisk& disk, std::uint64_t place) {
 Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
   std::vector<std::uint64_t> places = findHeadersInFront(disk);
   places.push_back(disk.lastSector());
-  if (const std::optional<Gpt> gpt = read(disk)) places.push_back(gpt->backupHeader());
+  const std::optional<Gpt> gpt = read(disk);
+  if (gpt) places.push_back(gpt->backupHeader());
   places.push_back(primaryPlace);
   AlignedBuffer buffer(disk.sectorSize());
+  Common::Error unread;
   for (const std::uint64_t place : places) {
+    if (place == 0) continue;
+    if (Common::Error error = disk.io(IoOp::Read, place, buffer.data(), 1); error.failed()) {
+      // Nothing is written there: it may be a boot loader's sector by now.
+      if (gpt && (place == primaryPlace || place == gpt->backupHeader())) keepFirst(unread, std::move(error));
+      continue;
+    }
     // Damaged ones go, too: tools would offer to mend them.
-    if (place == 0 || !holds(disk, place, std::as_bytes(std::span(signature)), buffer)) continue;
+    if (std::memcmp(buffer.data(), signature.data(), signature.size()) != 0) continue;
     if (Common::Error error = eraseHeader(disk, place); error.failed()) return error;
   }
-  return disk.sync();
+  keepFirst(unread, disk.sync());
+  return unread;
 }
 
 std::uint64_t Gpt::arraySectors(const SimpleDisk& disk) const {
