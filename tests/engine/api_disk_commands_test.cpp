@@ -56,12 +56,13 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
     std::uint32_t command;
     std::uint64_t argument;
     const char* kind;
+    const char* fault = "";
   } cases[] = {
       {withLogical, Do::initialiseDisk, 2, "dos\n"},     {withLogical, Do::initialiseDisk, 8, "gpt\n"},
       {withGpt, Do::initialiseDisk, 2, "dos\n"},         {withGpt, Do::initialiseDisk, 8, "gpt\n"},
       {withLogical, Do::cleanDisk, 0, "dos\n"},          {withGpt, Do::cleanDisk, 0, "gpt\n"},
       {withLogical, Do::cleanDisk, 1, "dos\n"},          {"mkfs.fat -I ", Do::cleanDisk, 0, "dos\n"},
-      {"mkfs.ext4 -q ", Do::initialiseDisk, 8, "gpt\n"},
+      {"mkfs.ext4 -q ", Do::initialiseDisk, 8, "gpt\n"}, {withLogical, Do::cleanDisk, 1, "dos\n", "read at 8 fails"},
   };
   for (const auto& example : cases) {
     SCOPED_TRACE(example.script + std::to_string(example.command) + " " + std::to_string(example.argument));
@@ -76,7 +77,7 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
     }
     const std::vector<std::byte> bootCode = bootCodeOf(disk);
     const std::string before = sha(disk);
-    const Recovery recovery(disk.path());
+    const Recovery recovery(disk.path(), example.fault);
     EXPECT_TRUE(queue(example.command, example.argument).ok());
     EXPECT_EQ(Recovery::freeAreas().size(), 1u);
     const bool isWiped = example.command == Do::cleanDisk && example.argument;

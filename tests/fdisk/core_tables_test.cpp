@@ -1105,6 +1105,41 @@ TEST(CoreTables, AMemberThatHasTheDiskIsInUseUntilTheDiskIsLabelled) {
   }
 }
 
+/// It gives a sector that it can't read a new place once that is written.
+struct DiskWithBadSector : DiskImage {
+  using DiskImage::DiskImage;
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    const bool isHit = bad && *bad >= first && *bad < first + count;
+    if (isHit && operation == IoOp::Read) return Common::ErrorRecord::createSystemStatus(23);
+    if (isHit) bad.reset();
+    return DiskImage::io(operation, first, buffer, count);
+  }
+  std::optional<std::uint64_t> bad;
+};
+
+TEST(CoreTables, AnUnreadableSectorMayHoldTheMarkOfAMember) {
+  for (const Scheme left : {Scheme::mbr, Scheme::gpt}) {
+    SCOPED_TRACE(left == Scheme::mbr ? "mbr" : "gpt");
+    DiskWithBadSector disk(sectors);
+    ASSERT_EQ(CoreBench({&disk}).label(left), 0u);
+    putSuperblock(disk, "linux_raid_member");
+    disk.bad = 8;
+    CoreBench core({&disk});
+    EXPECT_NE(core.create(4096, 100), 0u);
+    EXPECT_NE(core.label(Scheme::mbr), 0u) << "the mark is still there";
+    EXPECT_NE(core.create(4096, 100), 0u);
+    EXPECT_EQ(core.label(Scheme::gpt), 0u) << "this goes over it";
+    EXPECT_EQ(core.create(4096, 100), 0u);
+    EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
+  }
+  for (const std::string& table : {mbr, gpt}) {
+    DiskWithBadSector disk(sectors);
+    partition(disk, table);
+    disk.bad = 8;
+    EXPECT_EQ(CoreBench({&disk}).create(170000, 100), 0u) << "partitions speak for the table";
+  }
+}
+
 TEST(CoreTables, PartitionsThatAreNewerThanAMemberChangeAsEver) {
   for (const std::string table : {"2048,8000", "label: gpt\ntable-length: 16\n2048,8000"}) {
     SCOPED_TRACE(table);

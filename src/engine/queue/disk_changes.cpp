@@ -85,8 +85,9 @@ static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passe
   // First, so that no system goes on using a member whose data has changed.
   Error error = Fdisk::Format::endWholeDiskMember(medium);
   if (error.ok()) error = Fdisk::Format::Gpt::eraseHeaders(medium);
-  if (error.ok() && clearsStart) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
-  if (error.ok() && passes) {
+  // Wiping the disk goes over what couldn't be read, too.
+  if (clearsStart && (error.ok() || passes)) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
+  if (passes) {
     error = wipeSectors(disk, 1, disk.lastSector(), passes,
                         [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
     if (error.failed()) error = engineFailure(EngineError::wipeFailed, error, &disk);
@@ -99,5 +100,5 @@ Error takeApart(stddisk& disk, bool direct, bool clearsStart, std::uint32_t pass
   if (Error error = deletePartitions(disk, direct); error.failed()) return error;
   dropVolumesOn(disk);
   Error error = detachDiskLayout(disk, saved, direct);
-  return error.ok() && direct ? eraseStructure(disk, clearsStart, passes) : error;
+  return direct && (error.ok() || passes) ? eraseStructure(disk, clearsStart, passes) : error;
 }

@@ -32,25 +32,30 @@ Common::ByteView superblockIn(const AlignedBuffer& sector) {
   return Common::ByteView(sector.bytes()).part(memberPlace % sector.bytes().size());
 }
 
-/// Also reads the sector that holds the superblock.
-const Kind* findKind(SimpleDisk& disk, AlignedBuffer& sector) {
+/// Also reads the sector that holds the superblock. kind: null for none.
+Common::Error findKind(SimpleDisk& disk, AlignedBuffer& sector, const Kind*& kind) {
+  kind = nullptr;
   const std::uint64_t number = memberPlace / disk.sectorSize();
-  if (number > disk.lastSector() || disk.readExactly(number, sector.data(), 1).failed()) return nullptr;
+  if (number > disk.lastSector()) return {};
+  if (Common::Error error = disk.readExactly(number, sector.data(), 1); error.failed()) return error;
   const Common::ByteView superblock = superblockIn(sector);
-  const auto isThere = [&](const Kind& kind) {
-    const auto own = superblock.at<boost::endian::little_uint64_buf_t>(kind.ownPlace);
-    const auto mark = superblock.part(kind.markPlace, kind.mark.size()).bytes();
-    return own && own->value() == memberPlace / 512 && std::ranges::equal(mark, std::as_bytes(std::span(kind.mark)));
+  const auto isThere = [&](const Kind& known) {
+    const auto own = superblock.at<boost::endian::little_uint64_buf_t>(known.ownPlace);
+    const auto mark = superblock.part(known.markPlace, known.mark.size()).bytes();
+    return own && own->value() == memberPlace / 512 && std::ranges::equal(mark, std::as_bytes(std::span(known.mark)));
   };
   const Kind* found = std::ranges::find_if(kinds, isThere);
-  return found == std::end(kinds) ? nullptr : found;
+  if (found != std::end(kinds)) kind = found;
+  return {};
 }
 
-bool isGptLeftByMember(SimpleDisk& disk) {
+/// isMember: the superblock is there, and not only its sector unreadable.
+bool isGptLeftByMember(SimpleDisk& disk, bool isMember) {
   const std::optional<Gpt> gpt = Gpt::read(disk);
   if (!gpt) return true;
   bool isEmpty = true;
   for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) isEmpty &= gpt->entry(slot).isFree();
+  if (!isMember) return isEmpty;
   const std::uint64_t place = memberPlace / disk.sectorSize(), entries = gpt->primaryArray();
   // Large sectors have the header there.
   return isEmpty || place == 1 || (place >= entries && place < entries + gpt->arraySectors(disk));
@@ -100,19 +105,22 @@ MemberClaim claimOnDynamicDisk(SimpleDisk& disk, Lifetime inRaid, Ldm::DatabaseH
 
 bool isWholeDiskMember(SimpleDisk& disk) {
   AlignedBuffer sector(disk.sectorSize());
-  return findKind(disk, sector) != nullptr;
+  const Kind* kind = nullptr;
+  return findKind(disk, sector, kind).ok() && kind;
 }
 
 MemberClaim claimOfMember(SimpleDisk& disk) {
   AlignedBuffer sector(disk.sectorSize());
   MbrSector mbr;
-  const Kind* kind = findKind(disk, sector);
-  if (!kind || readTable(disk, 0, mbr).failed()) return MemberClaim::none;
+  const Kind* kind = nullptr;
+  const bool isUnread = findKind(disk, sector, kind).failed();
+  if ((!kind && !isUnread) || readTable(disk, 0, mbr).failed()) return MemberClaim::none;
   const Ldm::LdmDisk dynamic = Ldm::detectDiskStyle(0, disk);
   if (dynamic.diskType == Ldm::LdmDiskType::Dynamic) {
-    return claimOnDynamicDisk(disk, lifetimeOf(*kind, superblockIn(sector)), dynamic.heads);
+    return kind ? claimOnDynamicDisk(disk, lifetimeOf(*kind, superblockIn(sector)), dynamic.heads) : MemberClaim::none;
   }
-  if (!mbr.isSigned()) return MemberClaim::certain;
+  const MemberClaim claim = kind ? MemberClaim::certain : MemberClaim::doubtful;
+  if (!mbr.isSigned()) return claim;
   bool namesGpt = false;
   for (unsigned slot = 0; slot < mbr.entries.size(); ++slot) {
     const std::uint8_t type = mbr.typeOf(slot).type;
@@ -120,13 +128,13 @@ MemberClaim claimOfMember(SimpleDisk& disk) {
     if (type != MbrEntry::protectiveType) return MemberClaim::none;
     namesGpt = true;
   }
-  return !namesGpt || isGptLeftByMember(disk) ? MemberClaim::certain : MemberClaim::none;
+  return !namesGpt || isGptLeftByMember(disk, kind != nullptr) ? claim : MemberClaim::none;
 }
 
 Common::Error endWholeDiskMember(SimpleDisk& disk) {
   AlignedBuffer sector(disk.sectorSize());
-  const Kind* kind = findKind(disk, sector);
-  if (!kind) return {};
+  const Kind* kind = nullptr;
+  if (Common::Error unread = findKind(disk, sector, kind); unread.failed() || !kind) return unread;
   std::fill_n(sector.data() + memberPlace % disk.sectorSize() + kind->markPlace, kind->mark.size(), std::byte{0});
   const Common::Error error = writeKept(disk, memberPlace / disk.sectorSize(), sector.data(), 1);
   return error.ok() ? disk.sync() : error;

@@ -90,8 +90,9 @@ Common::Error GptPartitions::checkUnchanged() const {
 
 void GptPartitions::commit() {
   if (!changed_) return;
-  // The second copy lies in the member's data. No system may go on using that with the power gone in between.
-  if (isNew_) throwIfUnwritten(Format::endWholeDiskMember(*disk_), *disk_);
+  // The second copy lies in the member's data. No system may go on using that with the power gone in between. Over a
+  // mark that can't be read the first copy is written.
+  if (isNew_ && Format::isWholeDiskMember(*disk_)) throwIfUnwritten(Format::endWholeDiskMember(*disk_), *disk_);
   throwIfUnwritten(isNew_ ? table_->writeOver(*disk_) : table_->write(*disk_), *disk_);
   onDisk_ = table_;
   changed_ = isNew_ = false;

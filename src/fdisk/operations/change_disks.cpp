@@ -113,8 +113,10 @@ void makeDiskDynamic(Computer& computer, std::uint32_t diskId, const Common::Gui
     parameters.set(Keys::groupGuid, group);
     throwIfFailed(driver->ConvertDisks(&factory, computer.disks(), tables, parameters));
     throwIfFailed(driver->Commit());
-    // One that was in use until now would keep the disk from being changed.
-    throwIfFailed(Format::endWholeDiskMember(computer.disks().at(diskId)->simpleDisk()));
+    // One that was in use until now would keep the disk from being changed. Where none can be read, it is dynamic
+    // anyway.
+    SimpleDisk& sectors = computer.disks().at(diskId)->simpleDisk();
+    if (Format::isWholeDiskMember(sectors)) throwIfFailed(Format::endWholeDiskMember(sectors));
   });
 }
 

@@ -2153,6 +2153,17 @@ TEST(DamagedPlaces, HoldTheSearchUpOnceForAllFinds) {
   EXPECT_FALSE(queueChosenPartitions(search.finds));
 }
 
+TEST(DamagedPlaces, WhereARaidWouldHaveItsMarkKeepNoPartitionLost) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: dos"), at(50, 20, ext4)});
+  setenv("SALVADEX_FAULTS", "read at 8 fails", 1);
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  setenv("SALVADEX_FAULTS", "", 1);
+  EXPECT_TRUE(queueChosenPartitions(search.finds));
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "dos 1:50+20");
+}
+
 TEST(WornOutDisks, AreNamedWhenTheyKeepNothing) {
   for (const char* label : {"label: dos", "label: gpt"}) {
     DiskImage disk(diskSectors);
