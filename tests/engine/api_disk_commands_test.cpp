@@ -157,6 +157,15 @@ TEST(ApiDiskCommands, ARaidThatLeftAnEmptyTableInSectorZeroGivesWayOnlyToANewOne
   }
 }
 
+TEST(ApiDiskCommands, ABadSectorHidesNoRaid) {
+  for (const char* fault : {"", "read at 100 fails"}) {
+    DiskImage disk(40 * 2048);
+    putRaidSuperblock(disk);
+    const Recovery recovery(disk.path(), fault);
+    EXPECT_EQ(getLocalComputer()->firstDisk->getLayoutStyle(), layoutRaw) << fault;
+  }
+}
+
 TEST(ApiDiskCommands, ADiskThatWasInARaidOnceIsFreeWithoutItsLastPartition) {
   const Commands remove = {{Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}};
   const Commands removeSecond = {{Do::selectHolderAtSector, 22528}, {Do::deletePartition, 0}};

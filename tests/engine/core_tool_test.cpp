@@ -85,8 +85,13 @@ TEST(CoreTool, PutsNoPartitionIntoAFileSystemBehindALoaderInSectorZero) {
     sector[510] = std::byte{0x55};
     sector[511] = std::byte{0xAA};
     disk.setSector(0, sector);
-    EXPECT_EQ(tool(disk.path(), "list\nmkpart 1 2048 1000 83\nclear 1\n"),
-              "disk 1 none basic\nok\nerror 0x108402\nok\n1\n");
+    for (const char* fault : {"", "read at 100 fails"}) {
+      EXPECT_EQ(tool(disk.path(), "list\nmkpart 1 2048 1000 83\nclear 1\n", fault),
+                "disk 1 none basic\nok\nerror 0x108402\nok\n1\n")
+          << fault;
+      const Recovery engine(disk.path(), fault);
+      EXPECT_EQ(getLocalComputer()->firstDisk->getLayoutStyle(), layoutRaw) << fault;
+    }
     EXPECT_EQ(disk.sector(0), sector);
     EXPECT_EQ(tool(disk.path(), "label 1 mbr\nmkpart 1 2048 1000 83\nrmpart 1 2048\nmkpart 1 4096 1000 83\n"),
               "ok\npart 1 2048 1000 83\nok\nok\npart 1 4096 1000 83\nok\n0\n")

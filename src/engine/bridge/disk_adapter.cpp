@@ -29,8 +29,9 @@ class WholeDisk final : public Medium {
  public:
   explicit WholeDisk(stddisk& disk) : Medium(disk), disk_(disk) {}
   bool holdsVolume() override {
+    // One bad sector must not hide all others, as it would in the exact reads of this class.
     return holdsWholeDiskFileSystem(disk_) ||
-           !resizer::findSignatures(*this, 0, lastSector() + 1, resizer::LookAt::start).empty();
+           !resizer::findSignatures(disk_, 0, lastSector() + 1, resizer::LookAt::start).empty();
   }
 
  private:

@@ -352,13 +352,14 @@ std::optional<PartitionParameters> findVolumeAt(Medium& medium, std::uint64_t st
 }
 
 /// Whether a partition that began where most do has taken the place of a RAID that had the whole disk.
-bool isRaidGone(Medium& medium) {
+bool isRaidGone(stddisk& disk) {
+  Medium medium(disk);  // a volume with a damaged head proves nothing
   std::vector<PartitionParameters> volumes;
   for (const std::uint64_t start : {firstOnOldDisks, mebibyteOf(medium)}) {
     const auto volume = findVolumeAt(medium, start);
     if (volume && !resizer::HasLostItsFolders(*volume)) volumes.push_back(*volume);
   }
-  return !resizer::isRaidMember(medium, volumes);
+  return !resizer::isRaidMember(disk, volumes);
 }
 
 /// Whether one of the partitions that were deleted since was formatted after the last use of a RAID that had the whole
@@ -396,11 +397,12 @@ bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
   Medium medium(disk);
   const std::optional<Gpt> gpt = isUnderGpt ? Gpt::read(medium) : std::nullopt;
   constexpr std::string_view clearDiskStart[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
-  const auto signatures = resizer::findSignatures(medium, 0, disk.lastSector() + 1, resizer::LookAt::start);
+  // A medium would hide all of them behind one bad sector.
+  const auto signatures = resizer::findSignatures(disk, 0, disk.lastSector() + 1, resizer::LookAt::start);
   return std::ranges::any_of(signatures, [&](const std::string& signature) {
     const bool isOlder = gpt && std::ranges::count(clearDiskStart, signature) != 0 && isBorneOut(*gpt, medium);
     return !resizer::foreignKindOf(signature).empty() && !isOlder &&
-           !(signature == "linux_raid_member" && isRaidGone(medium));
+           !(signature == "linux_raid_member" && isRaidGone(disk));
   });
 }
 
@@ -417,8 +419,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
     isUnderGpt = gpt.has_value();
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
-    Medium medium(disk);
-    if (!resizer::findTableBesideMbr(medium).empty()) return readRaw(disk);
+    if (!resizer::findTableBesideMbr(disk).empty()) return readRaw(disk);
     if (isMbr(sector, disk.lastSector())) {
       disk.hadPartitions = true;
       return readMbr(disk, sector);
