@@ -263,13 +263,28 @@ enum class Behind {
   loader    // a GPT's copy at the disk's end is older than that
 };
 
+/// Reads all it can, with zeros for the rest. False where too much is unreadable for the others to tell what it is: on
+/// a dying disk each try may take half a minute.
+bool readAround(Medium& medium, std::uint64_t first, std::span<std::byte> bytes) {
+  const std::size_t size = medium.sectorSize();
+  if (medium.io(IoOp::Read, first, bytes.data(), bytes.size() / size).ok()) return true;
+  unsigned bad = 0;
+  for (std::size_t place = 0; place < bytes.size() && bad < 4; place += size) {
+    if (medium.io(IoOp::Read, first + place / size, &bytes[place], 1).ok()) continue;
+    std::ranges::fill(bytes.subspan(place, size), std::byte{0});
+    ++bad;
+  }
+  return bad < 4;
+}
+
 Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
   const std::uint64_t count = std::min<std::uint64_t>(1 + 16384 / medium.sectorSize(), medium.lastSector());
+  if (count == 0) return Behind::nothing;
   Fdisk::AlignedBuffer buffer(count * medium.sectorSize());
-  if (count == 0 || medium.io(IoOp::Read, 1, buffer.data(), count).failed()) return Behind::nothing;
-  const std::span<const std::byte> bytes(buffer.data(), count * medium.sectorSize());
+  const std::span<std::byte> bytes(buffer.data(), count * medium.sectorSize());
+  const bool isKnown = readAround(medium, 1, bytes);
   if (Fdisk::Format::beginsLoaderImage(bytes.first(sizeof sector))) return Behind::loader;
-  if (Fdisk::Format::areRemainsOfGpt(bytes)) return Behind::nothing;
+  if (isKnown && Fdisk::Format::areRemainsOfGpt(bytes)) return Behind::nothing;
   return hasBootCode(sector) && !isBootRecord(sector) ? Behind::loader : Behind::data;
 }
 

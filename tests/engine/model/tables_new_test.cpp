@@ -155,6 +155,32 @@ TEST(NewTables, LeaveALoaderBehindTheFirstSectorAlone) {
   EXPECT_EQ(image.sector(1), before);
 }
 
+TEST(NewTables, SpareALoaderOfWhichASectorCantBeRead) {
+  struct BadDisk : DiskImage {
+    using DiskImage::DiskImage;
+    Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+      const bool isHit = operation == IoOp::Read && firstBad != 0 && first <= lastBad && firstBad < first + count;
+      return isHit ? Common::ErrorRecord::createSystemStatus(23) : DiskImage::io(operation, first, buffer, count);
+    }
+    std::uint64_t firstBad = 0, lastBad = 0;
+  };
+  const struct {
+    std::uint64_t firstBad, lastBad, loader;  // 0: none
+    std::uint32_t style;
+  } cases[] = {{20, 20, 3, layoutMbr}, {1, 33, 0, layoutMbr}, {20, 20, 0, layoutGpt}};
+  for (const auto& example : cases) {
+    SCOPED_TRACE(&example - cases);
+    BadDisk image(last + 1);
+    if (example.loader) image.setSector(example.loader, std::vector<std::byte>(512, std::byte{0x5A}));
+    image.firstBad = example.firstBad;
+    image.lastBad = example.lastBad;
+    TableDisk disk(image);
+    disk.disk.former.wasGpt = true;
+    disk.create(2048, 2048, 8192, false);
+    EXPECT_EQ(disk.disk.getLayoutStyle(), example.style);
+  }
+}
+
 TEST(NewTables, KeepFormerSlotsFromOtherPartitionsAndFromTheExtendedOne) {
   DiskImage image(last + 1);
   TableDisk disk(image);
