@@ -218,6 +218,24 @@ TEST(ApiDiskCommands, ADiskThatCannotBecomeDynamicStaysInItsRaid) {
   EXPECT_EQ(kindOf(disk), "linux_raid_member\n");
 }
 
+TEST(ApiDiskCommands, ARaidThatLosesItsMarkToAFailedConversionIsNamed) {
+  bool isLost = false;
+  for (int write = 1; write < 12; ++write) {
+    SCOPED_TRACE(write);
+    DiskImage disk(40 * 2048);
+    disk.sfdisk("label: dos\n2048,20480,83\n");
+    putRaidSuperblock(disk);
+    const Recovery recovery(disk.path(), "write " + std::to_string(write) + "- fails");
+    EXPECT_EQ(queueStep({{Do::selectHolderAtSector, 2048}, {Do::deletePartition, 0}}).describe(), u"");
+    EXPECT_EQ(queueStep(makeDynamic).describe(), u"");
+    const Common::Error error = Recovery::commit();
+    const bool isLostNow = error.failed() && kindOf(disk) != "linux_raid_member\n";
+    EXPECT_EQ(error.cause().describe().find(u"RAID") != Common::WString::npos, isLostNow);
+    isLost |= isLostNow;
+  }
+  EXPECT_TRUE(isLost);
+}
+
 TEST(ApiDiskCommands, ANewGptGetsAReservedPartitionUnlessTheFlagWasSetForIt) {
   DiskImage disk(40 * 2048), other(40 * 2048);
   const Recovery recovery(disk.path() + ":" + other.path());

@@ -112,9 +112,11 @@ static Error joinGroup(stddisk& disk, std::uint32_t value, const Common::Guid& g
   if (Error error = medium.readExactly(place, superblock.data(), 1); error.failed()) return error;
   Error error = Fdisk::Format::endWholeDiskMember(medium);
   if (error.ok()) error = disk.assignToDiskGroup(value, group);
+  if (error.ok()) return error;
   // The RAID may be in use after all, under the table of an earlier life.
-  if (error.failed()) traceText(1, Fdisk::writeKept(medium, place, superblock.data(), 1));
-  return error;
+  const bool isBack = Fdisk::writeKept(medium, place, superblock.data(), 1).ok();
+  if (isBack || Fdisk::Format::isWholeDiskMember(medium)) return error;
+  return engineFailureSaying(Text::raidMarkLost, EngineError::groupNotJoined, &disk).setCause(error);
 }
 
 /// The rest of the queue can't change its partitions any more: they become volumes.
