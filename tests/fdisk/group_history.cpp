@@ -398,6 +398,28 @@ static std::uint64_t lastStepWith(const Ldm::Records& records, const Ldm::Vblk& 
   return isParity ? 3 : 1;
 }
 
+/// Where the disks that are there still know the volume on those that are away.
+std::set<Place> History::placesAway(unsigned number) {
+  DM::SectorDisks disks;
+  for (const unsigned slot : present) disks[slot] = &slots_[slot].disk;
+  const Ldm::LdmComputer computer = Ldm::startLdm(disks);
+  std::set<Place> places;
+  for (const Place& place : volumes.at(number).places) {
+    if (present.contains(place.disk)) continue;
+    const Ldm::PrivHead head = databaseOf(slots_[place.disk].disk).privHead;
+    for (const Ldm::LdmDiskGroup& group : computer.groups) {
+      const Ldm::Vblk* volume = group.findVolumeByGuid(volumes.at(number).guid);
+      const Ldm::Vblk* disk = group.records.findDiskByGuid(head.diskGuid.text());
+      const auto isThere = [&](const Ldm::Vblk* piece) {
+        const auto& fields = *piece->as<Ldm::SubdiskFields>();
+        return fields.DiskRID == disk->rid && head.pubStart.value() + fields.Start == place.start;
+      };
+      if (volume && disk && std::ranges::any_of(group.records.piecesOf(*volume), isThere)) places.insert(place);
+    }
+  }
+  return places;
+}
+
 /// Makes the last store one of another system: only records that it has changed get its number, not those of the disks
 /// that were there.
 void History::forgetMembers(const std::array<Slot, slotCount + 1>& before, const Step& step) {
@@ -567,13 +589,11 @@ void History::changeGroup(const Step& step) {
   }
   if (step.act == Act::unmirror && isStored) {
     list();
-    const bool missesMore =
-        shown.contains(step.volume) && std::ranges::any_of(shown.at(step.volume).subDisks, [](const auto& piece) {
-          return piece.second.state == LdmExtentEntry::missingDisk;
-        });
+    const std::set<Place> away = placesAway(step.volume);
     const auto isGivenUp = [&](const Place& place) {
-      return present.contains(place.disk) ? !listed_[step.volume].contains(place)
-                                          : step.disks.front() == 0 && !missesMore && !volume.alone.contains(place);
+      return present.contains(place.disk)
+                 ? !listed_[step.volume].contains(place)
+                 : step.disks.front() == 0 && !away.contains(place) && !volume.alone.contains(place);
     };
     std::ranges::copy_if(volume.places, std::inserter(volume.givenUp, volume.givenUp.end()), isGivenUp);
     std::erase_if(volume.places, isGivenUp);

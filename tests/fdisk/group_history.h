@@ -116,6 +116,7 @@ class History {
   void handleDisks(const Step& step);
   void changeGroup(const Step& step);
   void change(const Step& step);
+  std::set<Place> placesAway(unsigned volume);
   void forgetMembers(const std::array<Slot, slotCount + 1>& before, const Step& step);
   void create(Bench& bench, const Step& step);
   void readStamps();
