@@ -136,6 +136,24 @@ bool knowsOldColumn(const LdmDiskGroup& group, const Database& own) {
   });
 }
 
+/// Whether another system made a volume in the last store of this database, and one of its disks was put back to a
+/// state from before that. Our first volume there has the same RID then, and the very next number, though ours begin
+/// two higher after each store.
+bool hasVolumeThatADiskLost(const LdmDiskGroup& group, const Database& own) {
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  return std::ranges::any_of(own.records, [&](const Vblk& volume) {
+    const Vblk* other = volume.kind() == VblkKind::Volume ? group.records.findRecordByRid(volume.rid) : nullptr;
+    const auto* made = other ? other->as<VolumeFields>() : nullptr;
+    const bool isWithoutStore = made && made->LogComId == last + 1 && made->Id == last + 3;
+    return isWithoutStore && made->GUID != volume.as<VolumeFields>()->GUID &&
+           std::ranges::any_of(own.records.piecesOf(volume), [&](const Vblk* piece) {
+             const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+             const Vblk* known = disk ? group.records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+             return known && group.plexNumberOnDisk(*other, known->rid) != 0;
+           });
+  });
+}
+
 /// Whether another disk, which seems to have been away only, has an older database with a higher number, or a newer one
 /// with a lower number. Then one of the two was used apart, and nothing tells which.
 bool contradictsOther(const LdmDiskGroup& group, const Database& own, const std::vector<const Database*>& databases) {
@@ -316,8 +334,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
     // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
-    past.mayBeNewest =
-        wasUsedApart(group, own) || contradictsOther(group, own, databases) || knowsOldColumn(group, own);
+    past.mayBeNewest = wasUsedApart(group, own) || contradictsOther(group, own, databases) ||
+                       knowsOldColumn(group, own) || hasVolumeThatADiskLost(group, own);
     // What lies on the disk alone can't have been written without it, whoever stored the others.
     knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
     // Other systems don't note who was there, and may call nothing old that was only away.
