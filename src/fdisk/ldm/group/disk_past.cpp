@@ -190,6 +190,13 @@ bool isLeftOfMirror(const LdmDiskGroup& group, const Vblk& volume, const Vblk& k
          });
 }
 
+/// Whether the piece belongs to a half of a mirror and was never written, so that it has no data, not even old ones.
+bool isBlankHalf(const Records& records, const Vblk& piece) {
+  const Vblk* plex = records.parentOf(piece);
+  return plex && plex->as<PlexFields>()->Layout != PlexFields::raid &&
+         piece.as<SubdiskFields>()->Flags & SubdiskFields::waitsForRebuild;
+}
+
 /// How many of these pieces are on disks that are up to date. Where a copy of one is there, it may be the copy that has
 /// the piece.
 std::ptrdiff_t countOnMembers(const LdmDiskGroup& group, const Records& own, const std::vector<const Vblk*>& pieces) {
@@ -378,7 +385,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
     if (isKeptAsRest(group, known->rid, *piece)) continue;  // it has no data to lose
     const Vblk* there = findPiece(own.records, *ownRecord, group.records, *piece, &own.records);
-    if (!there || there->as<SubdiskFields>()->Size < piece->Size) past.lostPieces.insert(record.rid);
+    // The group may have had a copy of the disk that was written.
+    const bool isBlank = there && isBlankHalf(own.records, *there) && !isBlankHalf(group.records, record);
+    if (!there || isBlank || there->as<SubdiskFields>()->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
   const auto isKept = [&](const Vblk* piece) {
     const auto& place = *piece->as<SubdiskFields>();
