@@ -100,7 +100,9 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
     const auto isIt = [&](const ForeignVolume& v) {
       return v.start == note.start && (note.length == 0 || v.length == note.length);
     };
-    if (note.isWrittenOver || note.start <= find.start || note.start >= end || end > find.volumeEnd() ||
+    // It may take the last sectors of the partition, which the find's own volume leaves free. One that reaches farther
+    // casts doubt on the find.
+    if (note.isWrittenOver || note.start <= find.start || note.start >= find.volumeEnd() ||
         isInUseSince(find, note.lastUse) || (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
         !isUsualStart(note.start, around.disk.sectorSize()) || around.notes.guestPartitions.contains(note.start) ||
         std::ranges::none_of(around.foreignVolumes, isIt) ||
