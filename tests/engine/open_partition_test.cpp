@@ -217,6 +217,21 @@ TEST(OpenPartition, ChangesTodaysExt4ThroughAMountOfItsOwn) {
   }
 }
 
+TEST(OpenPartition, NeverMountsForChangesWhatWasNotShutDownAndLacksMarks) {
+  SKIP_WITHOUT_LOOP_DEVICES();
+  for (const std::string lost : {"", "freei lost+found\n"}) {
+    DiskImage disk(131072);
+    disk.sfdisk(table);
+    const Volume volume = makeVolume("mkfs.ext4 -q -O ^has_journal", sectors * 512);
+    volume.run("printf '" + lost + "ssv state 0\n' | debugfs -w {}");
+    disk.put(volume, start);
+    const Recovery recovery(disk.path());
+    Opened opened(Mode::forChanges);
+    ASSERT_EQ(opened.why.code(), 0u);
+    EXPECT_EQ(opened.put(u"file"), lost.empty() ? 0 : fileWriteProtected);
+  }
+}
+
 TEST(OpenPartition, NeverMountsWhatTheSystemUsesUnderAnotherShape) {
   SKIP_WITHOUT_LOOP_DEVICES();
   const LoopDevice device(64 << 20, "label: dos\n2048,80000\n");

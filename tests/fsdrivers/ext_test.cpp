@@ -131,6 +131,36 @@ TEST(Ext, FeaturesDecideWhetherAVolumeIsReadOrAlsoChanged) {
   }
 }
 
+TEST(Ext, AVolumeThatWasNotShutDownIsChangedOnlyIfAllInUseIsMarked) {
+  const std::string withoutJournal = ext4 + ",^has_journal -g 1024";
+  const struct {
+    std::string make, change;
+    std::optional<int> block;  // of the file. The 13th is its map's.
+    std::uint32_t ofChanging;
+  } cases[] = {
+      {ext2, "", {}, 0},
+      {ext2, "freeb ", 7, fileWriteProtected},
+      {ext2, "freeb ", 12, fileWriteProtected},
+      {ext2, "freei file", {}, fileWriteProtected},
+      {withoutJournal, "", {}, 0},
+      {withoutJournal, "freeb ", 7, fileWriteProtected},
+  };
+  for (const auto& each : cases) {
+    Volume volume(each.make, 4 << 20, 512);
+    ASSERT_EQ(MountedVolume(volume).put("/file", noise(40'000)), 0u);
+    std::string change = each.change;
+    if (each.block) change += std::to_string(numberFrom(volume, "bmap file 0") + *each.block);
+    SCOPED_TRACE(each.make + ": " + change);
+    debugfs(volume, change + "\nssv state 0");
+    TestDisk disk(volume);
+    MountedVolume files(disk.source());
+    EXPECT_EQ(files.put("/new", noise(100'000)), each.ofChanging);
+    EXPECT_EQ(files.sync(), 0u);
+    EXPECT_EQ(disk.writes == 0, each.ofChanging != 0);
+    EXPECT_EQ(files.get("/file"), noise(40'000));
+  }
+}
+
 TEST(Ext, AnImageOfSomeFilesShowsOnlyThose) {
   Volume volume(ext2, 1 << 20, 512);
   debugfs(volume, "mkdir twelve\nmkdir thirteen");

@@ -116,10 +116,12 @@ std::unique_ptr<rio_dir> mountPrivately(const holder& partition, VxDrive& drive)
 }
 
 /// The kernel writes the volumes of ext that we can only read.
-VxDrive* driveForPrivateMount(const holder& partition, const FileSystemDriver& driver) {
+VxDrive* driveForPrivateMount(const holder& partition, FileSystemDriver& driver) {
   const auto* disk = dynamic_cast<const disk_w*>(partition.getDisk());
-  const bool isOfUse = driver.IsReadOnly() && std::string_view(driver.GetFileSystemName()).starts_with("Ext");
-  return disk && isOfUse ? disk->getNativeHandle() : nullptr;
+  if (!disk || !driver.IsReadOnly()) return nullptr;
+  bool isAllowed = false;
+  throwIfFailed(driver.Run([&] { isAllowed = driver.CanSystemChange(); }));
+  return isAllowed ? disk->getNativeHandle() : nullptr;
 }
 
 std::unique_ptr<rio_dir> openRoot(DriverProbe probe, holder& partition, Mode mode) {

@@ -3,6 +3,7 @@
 #include "common/rounding.h"
 #include "fsdrivers/ext/ext_directory.h"
 #include "fsdrivers/ext/ext_file.h"
+#include "fsdrivers/ext/marks.h"
 #include "resizer/ext/checksums.h"
 #include "resizer/framework/checksums.h"
 #include "resizer/recognition.h"
@@ -330,8 +331,19 @@ FileSystemDriver::FilePtr ExtfsDriver::OpenFileObject(InodePtr inode) {
 
 // ---- Writing back
 
+/// Without a journal, a system that wasn't shut down may have written files but not the bitmaps that hold them.
+bool ExtfsDriver::AreMarksWhole() {
+  if (areMarksWhole_) return *areMarksWhole_;
+  Common::Error error;
+  if (super_.state.value() != Superblock::isClean) error = NewHandlerGuard::run([this] { requireAllMarked(*this); });
+  if (error.failed() && error.code() != Common::ErrorCode::fileCorrupt) throw error;
+  areMarksWhole_ = error.ok();
+  return *areMarksWhole_;
+}
+
 void ExtfsDriver::CheckWritable() {
   if (!GetMetadataAreas().areSound()) throw readOnlyError(ReadOnlyReason::damaged);
+  if (!AreMarksWhole()) throw readOnlyError(ReadOnlyReason::notShutDown);
 }
 
 bool ExtfsDriver::SetCheckMark(bool marked) {

@@ -25,10 +25,12 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   Common::WString GetLabel() override;
   DirectoryPtr OpenDirectoryById(std::uint64_t id) override;
   bool SupportsBackup() const override { return true; }
+  bool CanSystemChange() override { return AreMarksWhole(); }
 
   // ---- The volume
 
   const Ext::Superblock& superblock() const { return super_; }
+  const Ext::GroupTable& groups() const { return *groups_; }
   const Ext::Layout& layout() const { return groups_->layout(); }
   std::uint32_t sectorsPerBlock() const { return layout().blockSize / GetBlockSize(); }
   std::uint32_t GetIncompatFeatures() const { return super_.incompatibleFeatures.value(); }
@@ -123,6 +125,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   std::uint64_t PositionOf(std::uint64_t block, std::uint64_t bytes) const;
   Kind GetKind() const;
 
+  bool AreMarksWhole();
   void CheckWritable() override;
   bool SetCheckMark(bool marked) override;
   void FlushMetadata() override;
@@ -136,6 +139,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   std::optional<Ext::GroupTable> groups_;
   std::set<std::uint32_t> changedGroups_;
   std::optional<Ext::MetadataAreas> metadata_;  // from the first change on
+  std::optional<bool> areMarksWhole_;           // as the volume was found
   std::uint64_t freeBlocks_ = 0, freeInodes_ = 0;
   std::uint64_t waitingInodes_ = 0;
 

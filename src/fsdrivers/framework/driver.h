@@ -115,6 +115,8 @@ class FileSystemDriver : public FileSystemMountHandler {
   /// call it before you change what the driver keeps in memory.
   void PrepareBlockWrite();
   bool IsReadOnly() const { return refusal_.failed(); }
+  /// Whether the running system may change a volume that this driver only reads. It may take long to find out.
+  virtual bool CanSystemChange() { return false; }
 
   /// Space that is no longer used, in the driver's own units. FreeNow() gets it once nothing on the disk points to it:
   /// new data must not land in a file that a power cut would bring back.
