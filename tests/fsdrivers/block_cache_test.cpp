@@ -131,6 +131,14 @@ TEST_F(BlockCache, TriesAFailedWriteAgainAndLeavesTheMark) {
   EXPECT_TRUE(isMarked());
 }
 
+TEST_F(BlockCache, StoresTheMarkAgainWhenItsSyncFailed) {
+  disk.failingSync = 1;
+  EXPECT_EQ(change(5, WritePhase::data), fileWriteProtected);
+  EXPECT_FALSE(isMarked());
+  EXPECT_EQ(change(5, WritePhase::data), 0u);
+  EXPECT_TRUE(isMarked());
+}
+
 TEST_F(BlockCache, NeverReportsSuccessAfterAFailedSync) {
   ASSERT_EQ(change(5, WritePhase::data), 0u);
   disk.failingSync = disk.syncs + 1;

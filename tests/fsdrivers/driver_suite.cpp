@@ -199,6 +199,29 @@ TEST_P(WritingDriver, APowerCutLeavesWhatWasBeingMovedUnderOneOfItsNames) {
   }
 }
 
+TEST_P(WritingDriver, AFailedSyncLeavesWhatWasBeingMovedUnderOneOfItsNames) {
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.mkdir("/a") | files.mkdir("/b") | files.put("/a/f", "precious"), 0u);
+  }
+  bool hasFailed = true;
+  for (std::uint64_t number = 1; hasFailed; ++number) {
+    SCOPED_TRACE("sync " + std::to_string(number));
+    TestDisk disk(volume);
+    disk.failingSync = number;
+    {
+      MountedVolume files(disk.source());
+      const bool isReported = (files.mv("/a/f", "/b/f") | files.sync()) != 0;
+      hasFailed = disk.syncs >= number;
+      EXPECT_EQ(isReported, hasFailed);
+    }
+    expectSoundOrMarked(judges, volume);
+    const FileTree tree = MountedVolume(volume).tree();
+    EXPECT_TRUE(tree.contains("/a/f") || tree.contains("/b/f"));
+    disk.undo();
+  }
+}
+
 TEST_P(WritingDriver, AFailedReadIsAnErrorNeverOtherContents) {
   putFirstFiles(volume);
   TestDisk counting(volume);

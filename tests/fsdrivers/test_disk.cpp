@@ -40,7 +40,10 @@ Common::Error TestDisk::io(IoOp operation, std::uint64_t first, void* buffer, st
 }
 
 Common::Error TestDisk::sync() {
-  if (++syncs == failingSync) return deviceError();
+  if (++syncs == failingSync) {
+    for (; log_.size() > synced_; log_.pop_back()) volume_.setSector(log_.back().sector, log_.back().before);
+    return deviceError();
+  }
   synced_ = log_.size();
   return {};
 }

@@ -40,7 +40,10 @@ void FileSystemDriver::MarkForCheck() {
   }
   // Nothing else has changed yet, so a disk that refuses this is simply one that can't be written.
   const Common::Error error = NewHandlerGuard::run([this] { WriteBackDirtyBlocks(); });
-  if (error.failed()) throw FileWriteProtected().setCause(error);
+  if (error.failed()) {
+    writeState_ = WriteState::untouched;  // a failed sync may have lost the mark, so the next change stores it again
+    throw FileWriteProtected().setCause(error);
+  }
   writeState_ = WriteState::changing;
 }
 
@@ -112,8 +115,10 @@ void FileSystemDriver::WriteRuns(const std::vector<CachedRun*>& runs) {
   if (firstError.failed()) throw firstError;
 }
 
-/// A phase that fails ends it: the later ones would point to what isn't there.
+/// A phase that fails ends it: the later ones would point to what isn't there. What a sync has lost is no longer in the
+/// cache as changed, so after that nothing more is written.
 void FileSystemDriver::WritePhases(std::vector<CachedRun*> runs) {
+  if (lostWrites_.failed()) throw lostWrites_;
   std::ranges::stable_sort(runs, {}, [](const CachedRun* run) { return *run->dirty; });
   for (auto next = runs.begin(); next != runs.end();) {
     const WritePhase phase = *(*next)->dirty;
