@@ -161,6 +161,25 @@ TEST(Ext, AVolumeThatWasNotShutDownIsChangedOnlyIfAllInUseIsMarked) {
   }
 }
 
+TEST(Ext, APowerCutWhileADirectoryGrowsLeavesWhatTheCheckAtBootMends) {
+  Volume volume(ext2, 1 << 20, 512), cut(1 << 20);
+  {
+    // New blocks hold what was there before.
+    MountedVolume files(volume);
+    ASSERT_EQ(files.put("/junk", noise(700'000)) | files.sync() | files.rm("/junk") | files.mkdir("/folder"), 0u);
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    for (char name = 'a'; name < 'h'; ++name) ASSERT_EQ(files.put("/folder/" + std::string(200, name), ""), 0u);
+  }
+  atEveryCut(disk, [&] {
+    runTool("cp " + volume.path() + " " + cut.path());
+    EXPECT_EQ(MountedVolume(cut).put("/after", ""), 0u);
+    cut.run("e2fsck -p {}; [ $? -lt 4 ]");
+  });
+}
+
 TEST(Ext, AnImageOfSomeFilesShowsOnlyThose) {
   Volume volume(ext2, 1 << 20, 512);
   debugfs(volume, "mkdir twelve\nmkdir thirteen");
