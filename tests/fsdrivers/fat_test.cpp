@@ -217,6 +217,31 @@ TEST(Fat, PutsFilesWhereBootCodeFindsThem) {
   EXPECT_EQ(ask(*system, sectors), fileEnd);
 }
 
+TEST(Fat, APowerCutWhileFilesMoveToTheFrontLosesNoOtherName) {
+  Volume volume = smallFat32();
+  FileTree others;
+  for (int i = 0; i < 20; ++i) others["/file number " + std::to_string(i)] = "f";
+  {
+    MountedVolume files(volume);
+    for (const auto& [name, contents] : others) ASSERT_EQ(files.put(name, ""), 0u);
+    ASSERT_EQ(files.put("/IO.SYS", "") | files.put("/MSDOS.SYS", ""), 0u);
+  }
+  TestDisk disk(volume);
+  {
+    MountedVolume files(disk.source());
+    FirstFilesRequest request;
+    request.first = u"IO.SYS";
+    request.second = u"MSDOS.SYS";
+    ASSERT_EQ(ask(files.root(), request) | files.sync(), 0u);
+  }
+  EXPECT_EQ(fatJudges.complaints(volume), "");
+  atEveryCut(disk, [&] {
+    FileTree found = MountedVolume(volume).tree();
+    std::erase_if(found, [&](const auto& entry) { return !others.contains(entry.first); });
+    EXPECT_EQ(differences(others, found), "");
+  });
+}
+
 TEST(Fat, HandsAShortNameFromOneFileToAnother) {
   Volume volume = smallFat16();
   MountedVolume files(volume);

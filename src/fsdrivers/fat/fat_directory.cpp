@@ -359,6 +359,7 @@ void Directory::MakeFirstFiles(Name first, Name second) {
   if (!second.empty() && indexOf(second) != order[0]) order.push_back(indexOf(second));
   if (order.front() == 0 && order.back() == order.size() - 1) return;
 
+  driver_.WriteBackDirtyBlocks();  // no entry may reach the disk below before what it points to
   std::vector<Entry> entries;
   for (const std::uint32_t index : order) entries.push_back(TakeEntry(index));
   // What stands in front moves up, into the first slots that are free.
@@ -372,4 +373,11 @@ void Directory::MakeFirstFiles(Name first, Name second) {
   for (std::uint32_t index = 0; index < entries.size(); ++index) moves.emplace(order[index], index);
   RekeyOpenFiles(moves);
   for (std::uint32_t index = 0; index < entries.size(); ++index) slots_.store(index, entries[index]);
+  // From the last sector to the first: an entry is on the disk in its new place before another takes its old one.
+  for (auto index = static_cast<std::uint32_t>(entries.size()); index-- > 0;) {
+    const std::uint64_t position = slots_.positionOf(index);
+    if (position % driver_.GetBlockSize() != 0) continue;
+    std::vector<SectorRun> sector{{position / driver_.GetBlockSize(), 1}};
+    driver_.WriteBackAreas(sector);
+  }
 }
