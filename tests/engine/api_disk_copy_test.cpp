@@ -229,6 +229,23 @@ TEST_P(ApiDiskCopy, KeepsItsPartitionsWhereBootCodeCannotBeRead) {
   expectSound(target);
 }
 
+/// Failing disks are copied for what is still on them.
+TEST_P(ApiDiskCopy, KeepsPartitionsWithSectorsThatTheUserGaveUp) {
+  DiskImage source(50 * mebibyte), target(50 * mebibyte);
+  fill(source, GetParam());
+  source.put(makeVolume("mkfs.exfat", 20480 * 512), 22528);
+  const Recovery engine(source.path() + ":" + target.path(), "disk 1 read at 30000-30000 fails");
+  EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+  setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                          const Common::Error&) -> std::uint32_t { return errorIgnore; });
+  const Common::Error end = Recovery::commit();
+  setErrorCallBackHook(nullptr);
+  EXPECT_THAT(Common::toUtf8(end.describe()), testing::HasSubstr("file systems checked"));
+  EXPECT_EQ(tableOf(target), tableOf(source));
+  EXPECT_EQ(target.sector(22528), source.sector(22528));
+  EXPECT_EQ(complaintsAbout(target), "");
+}
+
 TEST_P(ApiDiskCopy, HasNoPartitionThatIsNotWholeWhereverItEnds) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());

@@ -442,6 +442,7 @@ TEST(ApiMovesThatEnd, LeaveNoHalfCopyThatLooksWhole) {
   EXPECT_EQ(disks.second.sector(10240), std::vector<std::byte>(512));
 }
 
+/// What the zeros stand for may have been the file system's own, so it isn't called whole.
 TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
   const Move move{"", primaries, moved(idOfA, {{Do::setStart, 30720}}), ""};
   const Disks disks(move);
@@ -449,8 +450,11 @@ TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
   EXPECT_TRUE(queueStep(move.commands).ok());
   setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
                           const Common::Error&) -> std::uint32_t { return errorIgnore; });
-  EXPECT_TRUE(Recovery::commit().ok());
+  const Common::Error end = Recovery::commit();
   setErrorCallBackHook(nullptr);
+  EXPECT_THAT(Common::toUtf8(end.describe()), HasSubstr("Have its file system checked"));
+  EXPECT_TRUE(end.find(resizer::ErrorCode::readFailed).failed());
+  EXPECT_EQ(listPartitions(disks.first)[0], (ListedPartition{1, 30720, 4096}));
   EXPECT_EQ(disks.first.sector(30720 + 10000 - 8192), std::vector<std::byte>(512));
   EXPECT_EQ(disks.first.sector(30720 + 10001 - 8192), disks.first.sector(10001));
 }

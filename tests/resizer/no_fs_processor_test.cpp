@@ -87,6 +87,29 @@ TEST(PutBack, FailureAfterTheFirstWriteIsToldAndAPlaceTooSmallIsRefused) {
   EXPECT_EQ(disk.writesLeft, 10u);
 }
 
+/// Worn-out disks often do. Nothing is missing then.
+TEST(SectorCopy, TakesWhatCanBeReadInSmallerPieces) {
+  class WornDisk : public MemoryDisk {
+   public:
+    using MemoryDisk::MemoryDisk;
+    Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+      unreadable = count > 64 ? std::set<std::uint64_t>{1000} : std::set<std::uint64_t>{};
+      return MemoryDisk::io(operation, first, buffer, count);
+    }
+  };
+  WornDisk worn(4096);
+  MemoryDisk other(4096);
+  for (std::size_t i = 0; i < worn.bytes().size(); ++i) worn.bytes()[i] = std::byte(i / 512 % 251 + 1);
+  resizer::GenericPartitionInfo source, destination;
+  source.drive = &worn;
+  destination.drive = &other;
+  source.sectorSize = 512;
+  source.size = destination.size = source.fileSystemSize = 4096;
+  bool changed = false;
+  EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), 0u);
+  EXPECT_TRUE(other.bytes() == worn.bytes());
+}
+
 TEST(NewPartition, KeepsNothingThatCouldBeRecognised) {
   constexpr std::uint64_t start = 64;
   MemoryDisk disk = diskWith(makeVolume("mkntfs -F -Q", 4 * MiB), start);

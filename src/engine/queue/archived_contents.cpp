@@ -6,6 +6,7 @@
 #include "engine/archive/archive_computer.h"
 #include "engine/state/engine_failure.h"
 #include "resizer/driver.h"
+#include "resizer/errors.h"
 
 using Common::Error;
 
@@ -53,7 +54,9 @@ Error restoreContents(const holder& archived, PartitionParameters& destination,
   destination.drive = &drive;
   Error error = readArchivePartitionData(archived, destination, options, tracker);
   destination.drive = place.drive;
-  if (error.ok()) error = drive.sync();
-  if (error.failed() && drive.hasBegun()) traceText(3, clearEnds(place));
+  if (error.ok() || resizer::isAllWritten(error)) {
+    if (Error lost = drive.sync(); lost.failed()) error = lost;
+  }
+  if (error.failed() && !resizer::isAllWritten(error) && drive.hasBegun()) traceText(3, clearEnds(place));
   return error;
 }

@@ -1,6 +1,7 @@
 #include "engine/queue/disk_changes.h"
 
 #include <algorithm>
+#include <array>
 
 #include "engine/hooks.h"
 #include "engine/model/computer.h"
@@ -23,8 +24,8 @@ bool mayChange(EngineState& state, const stddisk& disk) {
 }
 
 void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause) {
-  const bool isSaid =
-      cause.ok() || cause.code() == EngineError::wipeFailed || cause.code() == EngineError::diskStartNotRestored;
+  const std::array said = {EngineError::wipeFailed, EngineError::diskStartNotRestored, EngineError::fileSystemFailed};
+  const bool isSaid = cause.ok() || std::ranges::count(said, cause.code()) != 0;
   state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
 }
 

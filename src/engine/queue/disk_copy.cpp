@@ -84,7 +84,9 @@ class DiskCopy {
   const std::uint32_t formerSignature_ = target_.getSignature();
   std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
   const Common::Guid formerGuid_ = target_.getDiskGuid() ? *target_.getDiskGuid() : Common::Guid();
-  Error unread_;  // of the boot code; the partitions are copied all the same
+  // The partitions are copied all the same.
+  Error unread_;   // of the boot code
+  Error unsound_;  // of the first partition that isn't as it was
 };
 
 /// The partition of the source that this one is a copy of; null for one that an archive doesn't hold.
@@ -395,6 +397,7 @@ Error DiskCopy::write() {
     if (error.failed() || keptOf(*copy)) continue;
     const holder* original = originalOf(source_, *copy);
     error = original ? copyContents(*copy, *original) : makeEmpty(*copy);
+    if (resizer::isAllWritten(error)) Common::keepFirst(unsound_, std::exchange(error, {}));
     if (error.failed() && original) state_.runningRecord->failedPartition = original->getId();
   }
   if (error.ok()) error = copyAreas();
@@ -472,8 +475,15 @@ Error DiskCopy::run() {
   if (error.failed()) {
     if (!isStillThere) clearTarget();
     bringBackKept();
-  } else if (unread_.failed()) {
-    error = engineFailureSaying(Text::bootCodeNotCopied, EngineError::diskStartNotRestored, &target_).setCause(unread_);
+  } else {
+    if (unread_.failed()) {
+      error =
+          engineFailureSaying(Text::bootCodeNotCopied, EngineError::diskStartNotRestored, &target_).setCause(unread_);
+    }
+    if (unsound_.failed()) {
+      error = engineFailureSaying(Text::contentsNotWhole, EngineError::fileSystemFailed, &target_)
+                  .setCause(error.failed() ? error : unsound_);
+    }
   }
   state_.volumeRecords.removeVolumeRecordsOverlapping(target_);
   return error;

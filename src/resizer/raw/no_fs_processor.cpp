@@ -134,12 +134,39 @@ void NoFSProcessor::UpdateBootRecord(const DestinationOptions& options) {
 
 // Writing.
 
-void NoFSProcessor::readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count,
-                              std::byte* buffer) const {
+static bool hasSectorOfZeros(std::span<const std::byte> bytes, std::size_t sectorSize) {
+  for (; !bytes.empty(); bytes = bytes.subspan(sectorSize)) {
+    if (std::ranges::all_of(bytes.first(sectorSize), [](std::byte byte) { return byte == std::byte{0}; })) return true;
+  }
+  return false;
+}
+
+/// A drive doesn't tell whether a read that it was let off ended with zeros. So a failure is narrowed down here: what
+/// can be read after all, in smaller pieces or at another try, is whole.
+void NoFSProcessor::readContents(const FSProcessor& source, std::uint64_t first, std::uint64_t count,
+                                 std::byte* buffer) {
+  const std::uint32_t size = stored_.sectorSize;
+  const std::uint64_t fewest = std::max(4096 / size, 1u);
+  try {
+    return source.ReadSectors(first, count, buffer);
+  } catch (const Common::Error& failure) {
+    if (failure.code() != ErrorCode::readFailed) throw;
+    if (count <= fewest) {
+      source.ReadSectors(first, count, buffer, Content::FileData);
+      if (hasSectorOfZeros({buffer, count * size}, size)) keepFirst(givenUp_, failure);
+      return;
+    }
+  }
+  const std::uint64_t half = Common::roundUp(count / 2, fewest);
+  readContents(source, first, half, buffer);
+  readContents(source, first + half, count - half, buffer + half * size);
+}
+
+void NoFSProcessor::readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer) {
   const std::uint32_t theirs = stored_.sectorSize;
   const std::uint64_t from = convert(first, sectorSize_, theirs);
   const std::uint64_t there = std::min(convert(count, sectorSize_, theirs), stored_.fileSystemSize - from);
-  source.ReadSectors(from, there, buffer, Content::FileData);
+  readContents(source, from, there, buffer);
   std::fill(buffer + there * theirs, buffer + count * sectorSize_, std::byte{0});
   for (const std::uint64_t number : wrongBootRecords_) {
     if (number >= first && number - first < count) PatchBootSector(buffer + (number - first) * sectorSize_);
@@ -168,6 +195,7 @@ void NoFSProcessor::Resize(FSProcessor& source) {
     left -= count;
   }
   pipeline.Finish();
+  if (givenUp_.failed()) throw givenUp_.setField(allIsWrittenField, std::int64_t{1});
 }
 
 void NoFSProcessor::Format() {

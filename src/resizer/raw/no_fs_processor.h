@@ -16,7 +16,8 @@ class NoFSProcessor : public FSProcessor {
   void ReadAll() override {}
   void CalculateParameters(const DestinationOptions& options, const FSProcessor* source) override;
   /// All bytes arrive as they are but for the hidden-sectors field of boot records, where that would be wrong. In the
-  /// source's own place nothing else is written.
+  /// source's own place nothing else is written. What the user gives up may have been the file system's own: the error
+  /// that follows says isAllWritten.
   void Resize(FSProcessor& source) override;
   /// Clears both ends, where file systems are recognised by.
   void Format() override;
@@ -32,13 +33,16 @@ class NoFSProcessor : public FSProcessor {
   std::vector<std::uint64_t> findWrongBootRecords(const FSProcessor& volume) const;
   void PatchBootSector(std::byte* sector) const;
   void updateBootRecords();
+  /// Reads sectors of the source. Zeros may take the place of those that the user gives up.
+  void readContents(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer);
   /// Fills the buffer with what belongs into these sectors of the destination.
-  void readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer) const;
+  void readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer);
 
   GenericPartitionInfo stored_;
   bool updatesBootRecords_ = false;
   std::uint32_t hiddenSectors_ = 0;
   std::vector<std::uint64_t> wrongBootRecords_;  // of a copy
+  Common::Error givenUp_;                        // the first sectors that are zeros in a copy
 };
 
 }  // namespace resizer
