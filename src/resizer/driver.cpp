@@ -164,7 +164,10 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
     for (FSProcessor* each : sources) each->DisableCancel();
     to->beforeFirstWrite([&] {
       clearNewEnd(*to, sources);
-      if (options.type == FSType::none) return;
+      GenericPartitionInfo old;
+      source->GetPlacement(old);
+      const bool changesOnlyBootRecords = options.type == FSType::none && old.start == place.start;
+      if (changesOnlyBootRecords) return;
       for (FSProcessor* each : sources) {
         if (overlaps(place, *each)) each->MarkUnsound();
       }

@@ -35,6 +35,32 @@ TEST(SectorCopies, ThatAreCancelledLeaveNoEntry) {
   EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, 24 * MiB}));
 }
 
+/// A system that meets the half-moved volume would else write to it.
+TEST(SectorMoves, OverTheirSourceMarkItUntilTheyAreThrough) {
+  const struct {
+    const char *make, *ask, *mark;
+  } cases[] = {{"mkfs.ext4 -q", "tune2fs -l {} 2>&1 || true", "clean with errors"},
+               {"mkfs.fat -F 32 -h 8192", "fsck.fat -n {} || true", "Dirty bit is set"},
+               {"mkfs.exfat", "od -An -td2 -j 106 -N 2 {}", "2"}};
+  constexpr std::uint64_t size = 24 * MiB;  // more than is moved at once
+  for (const auto& [make, ask, mark] : cases) {
+    SCOPED_TRACE(make);
+    WorkDisk disk(40 * MiB);
+    disk.add(makeVolume(make, size), MiB);
+    const std::string whole = disk.digest({MiB, size});
+
+    disk.faults = "sync 2 fails";  // the mark's
+    EXPECT_ENDS_WITH(disk.moveSectors(MiB, 4 * MiB), resizer::ErrorCode::writeFailed);
+    EXPECT_EQ(disk.digest({MiB, size}), whole);
+    disk.faults = "";
+    EXPECT_DONE(disk.moveSectors(MiB, 4 * MiB));
+    EXPECT_EQ(disk.digest({4 * MiB, size}), whole);
+    disk.faults = "write at 10240-10240 gone";  // its first sector comes last
+    EXPECT_ENDS_WITH(disk.moveSectors(4 * MiB, 5 * MiB), resizer::ErrorCode::writeFailed);
+    EXPECT_THAT(disk.cutOut(4 * MiB)->run(ask), HasSubstr(mark));
+  }
+}
+
 /// Tools look for it at a partition's end, and would take the volume for half a mirror.
 TEST(GrownVolumes, ArentTakenForTheMirrorThatWasBehindThem) {
   const std::array<std::uint32_t, 4> markOfMirror = {0xA92B4EFC, 0, 90, 0};
@@ -43,7 +69,7 @@ TEST(GrownVolumes, ArentTakenForTheMirrorThatWasBehindThem) {
     WorkDisk disk(64 * MiB);
     ASSERT_DONE(disk.format({MiB, 24 * MiB}, type, u"grows"));
     disk.setSector((41 * MiB - (64 << 10)) / 512, std::as_bytes(std::span(markOfMirror)));
-    ASSERT_DONE(disk.resize(MiB, 40 * MiB));
+    ASSERT_DONE(disk.resize(MiB, 24 * MiB));
     EXPECT_THAT(disk.cutOut(MiB)->run("blkid -p {}"), HasSubstr("LABEL=\"grows\""));
   }
 }

@@ -17,6 +17,7 @@ using u32 = boost::endian::little_uint32_buf_t;
 using u64 = boost::endian::little_uint64_buf_t;
 
 struct BootSector {
+  static constexpr std::uint16_t isDirty = 2;  // of the flags, which no checksum covers
   std::uint8_t jump;
   std::array<std::uint8_t, 2> code;
   std::array<char, 8> system;
@@ -218,6 +219,12 @@ bool ExFATProcessor::HasValidChecksums() const {
     if (!changesInUse) sum = std::rotr(sum, 1) + bytes[i];
   }
   return sum == readStructure<u32>(bytes.size()).value();
+}
+
+void ExFATProcessor::MarkUnsound() {
+  auto boot = readStructure<BootSector>(0);
+  boot.flags = boot.flags.value() | BootSector::isDirty;
+  writeStructure(0, boot);
 }
 
 void ExFATProcessor::countFreeClusters(std::uint64_t bytes) {

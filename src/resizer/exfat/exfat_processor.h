@@ -18,6 +18,7 @@ class ExFATProcessor : public FSProcessor {
   std::optional<std::uint64_t> ReadLastWrite() const override;
   bool HasValidChecksums() const override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
+  void MarkUnsound() override;
 
  private:
   class Chain;

@@ -211,6 +211,7 @@ void ExtProcessor::SetVolumeLabel(const DestinationOptions& options) {
 void ExtProcessor::MarkUnsound() {
   auto super = readStructure<Superblock>(Superblock::place);
   super.state = Superblock::hasErrors;
+  if (super.has(Checksums)) keepChecksum(super);
   writeStructure(Superblock::place, super);
 }
 

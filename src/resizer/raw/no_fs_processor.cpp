@@ -3,9 +3,12 @@
 #include <algorithm>
 
 #include "common/rounding.h"
+#include "common/trace.h"
 #include "fdisk/buffer.h"
 #include "resizer/framework/boot_record.h"
 #include "resizer/framework/copy_pipeline.h"
+#include "resizer/framework/entry.h"
+#include "resizer/recognition.h"
 
 namespace resizer {
 
@@ -132,6 +135,50 @@ void NoFSProcessor::UpdateBootRecord(const DestinationOptions& options) {
   updateBootRecords();
 }
 
+// The mark of a volume that is half moved.
+
+/// Keeps what lay where it writes.
+class NoFSProcessor::MarkedDisk final : public Fdisk::SimpleDisk {
+ public:
+  MarkedDisk(Fdisk::SimpleDisk& disk, SectorsByNumber& before) : disk_(disk), before_(before) {
+    sectorSize_ = disk.sectorSize();
+    lastSector_ = disk.lastSector();
+    geometry_ = disk.geometry();
+  }
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (operation != IoOp::Write) return disk_.readExactly(first, buffer, count);
+    Fdisk::AlignedBuffer sector(sectorSize_);
+    for (std::uint64_t number = first; number < first + count; ++number) {
+      if (Common::Error error = disk_.readExactly(number, sector.data(), 1); error.failed()) return error;
+      before_.try_emplace(number, sector.data(), sector.data() + sectorSize_);
+    }
+    return disk_.io(operation, first, buffer, count);
+  }
+
+ private:
+  Fdisk::SimpleDisk& disk_;
+  SectorsByNumber& before_;
+};
+
+void NoFSProcessor::MarkUnsound() {
+  if (stored_.type == FSType::none) return;
+  MarkedDisk disk(*drive_, unmarked_);
+  GenericPartitionInfo volume = stored_, found;
+  volume.drive = &disk;
+  volume.candidates = 0;
+  volume.cancelFlag = nullptr;
+  // What is damaged, or unknown to its processor, moves without a mark.
+  traceText(3, runEntry([&] { RecogniseFileSystem(volume, found)->MarkUnsound(); }));
+}
+
+void NoFSProcessor::TakeMarkBack() {
+  Fdisk::AlignedBuffer buffer(sectorSize_);
+  for (const auto& [number, bytes] : unmarked_) {
+    std::ranges::copy(bytes, buffer.data());
+    WriteSectors(number - start_, 1, buffer.data());
+  }
+}
+
 // Writing.
 
 static bool hasSectorOfZeros(std::span<const std::byte> bytes, std::size_t sectorSize) {
@@ -143,7 +190,7 @@ static bool hasSectorOfZeros(std::span<const std::byte> bytes, std::size_t secto
 
 /// A drive doesn't tell whether a read that it was let off ended with zeros. So a failure is narrowed down here: what
 /// can be read after all, in smaller pieces or at another try, is whole.
-void NoFSProcessor::readContents(const FSProcessor& source, std::uint64_t first, std::uint64_t count,
+void NoFSProcessor::readContents(const NoFSProcessor& source, std::uint64_t first, std::uint64_t count,
                                  std::byte* buffer) {
   const std::uint32_t size = stored_.sectorSize;
   const std::uint64_t fewest = std::max(4096 / size, 1u);
@@ -162,18 +209,24 @@ void NoFSProcessor::readContents(const FSProcessor& source, std::uint64_t first,
   readContents(source, first + half, count - half, buffer + half * size);
 }
 
-void NoFSProcessor::readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer) {
+void NoFSProcessor::readPiece(const NoFSProcessor& source, std::uint64_t first, std::uint64_t count,
+                              std::byte* buffer) {
   const std::uint32_t theirs = stored_.sectorSize;
   const std::uint64_t from = convert(first, sectorSize_, theirs);
   const std::uint64_t there = std::min(convert(count, sectorSize_, theirs), stored_.fileSystemSize - from);
   readContents(source, from, there, buffer);
+  for (const auto& [number, bytes] : source.unmarked_) {
+    const std::uint64_t place = number - source.start_ - from;
+    if (place < there) std::ranges::copy(bytes, buffer + place * theirs);
+  }
   std::fill(buffer + there * theirs, buffer + count * sectorSize_, std::byte{0});
   for (const std::uint64_t number : wrongBootRecords_) {
     if (number >= first && number - first < count) PatchBootSector(buffer + (number - first) * sectorSize_);
   }
 }
 
-void NoFSProcessor::Resize(FSProcessor& source) {
+void NoFSProcessor::Resize(FSProcessor& volume) {
+  auto& source = dynamic_cast<NoFSProcessor&>(volume);
   const bool isOneDrive = isOn(source.drive());
   if (isOneDrive && stored_.start == start_) return updateBootRecords();
   wrongBootRecords_ = findWrongBootRecords(source);

@@ -1,6 +1,8 @@
 // A partition as mere sectors: what is left when nothing is recognised, and how any partition is copied or put back.
 #pragma once
 
+#include <map>
+
 #include "resizer/framework/fs_processor.h"
 
 namespace resizer {
@@ -25,8 +27,14 @@ class NoFSProcessor : public FSProcessor {
   void GetBitmap(Bitmap&) override {}
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
+  /// Has the processor of the stored type do it, if there is one. A copy gets the sectors as they were before.
+  void MarkUnsound() override;
+  void TakeMarkBack() override;
 
  private:
+  class MarkedDisk;
+  using SectorsByNumber = std::map<std::uint64_t, std::vector<std::byte>>;
+
   void fitSource();
   void prepareBootRecords(const DestinationOptions& options);
   /// Of the volume that the processor reads, those that would be wrong here. The first sector comes last.
@@ -34,15 +42,16 @@ class NoFSProcessor : public FSProcessor {
   void PatchBootSector(std::byte* sector) const;
   void updateBootRecords();
   /// Reads sectors of the source. Zeros may take the place of those that the user gives up.
-  void readContents(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer);
+  void readContents(const NoFSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer);
   /// Fills the buffer with what belongs into these sectors of the destination.
-  void readPiece(const FSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer);
+  void readPiece(const NoFSProcessor& source, std::uint64_t first, std::uint64_t count, std::byte* buffer);
 
   GenericPartitionInfo stored_;
   bool updatesBootRecords_ = false;
   std::uint32_t hiddenSectors_ = 0;
   std::vector<std::uint64_t> wrongBootRecords_;  // of a copy
   Common::Error givenUp_;                        // the first sectors that are zeros in a copy
+  SectorsByNumber unmarked_;                     // as they were on the drive before the mark
 };
 
 }  // namespace resizer
