@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 
 #include "common/error.h"
 #include "engine/command_codes.h"
@@ -27,11 +28,17 @@ enum EngineStartFlag : std::uint32_t {
 /// Told by a commit when it begins to change disks and when it has ended, so that systems on them can be repaired.
 class lu_api_boot_restore {
  public:
+  /// How much of the queue is done.
+  enum Extent {
+    whole,   // lost partitions that can't be put back any more don't count, for nothing was begun
+    partly,  // the queue only puts lost partitions back, and some of them aren't. What is back is whole
+    broken   // a lock was refused, an operation failed or the user cancelled: anything may be half done
+  };
+
   virtual ~lu_api_boot_restore() = default;
   virtual void begin() = 0;
-  /// Not complete: a lock was refused, an operation failed or the user cancelled. Lost partitions that can't be put
-  /// back any more are no reason, for nothing was begun.
-  virtual void end(bool isComplete) = 0;
+  /// By their numbers, the disks that take no more writes.
+  virtual void end(Extent done, const std::set<std::uint32_t>& failingDisks) = 0;
 };
 
 /// Registers the file systems. Call it once, before everything else.

@@ -74,7 +74,7 @@ TEST(BootRestore, TellsThatTheStartManagerStaysOutWhereNoDisksAreListed) {
   const ComputerPtr computer(&blind, [](auto*) {});
   RestoreContext context;
   BootReport report;
-  RepairRun run(context, computer, true, report);
+  RepairRun run(context, computer, lu_api_boot_restore::whole, report);
   EXPECT_NO_THROW(recoverMakerLoader(run)) << "it never had one";
   context.loaderActivations = {{.computer = blind.identifier}};
   try {

@@ -153,7 +153,7 @@ TEST(ApiAttributeRefusals, LeaveTheDiskAlone) {
 TEST(ApiAttributeRefusals, HoldWhenTheReasonIsGoneByTheCommit) {
   struct AllowWriting : lu_api_boot_restore {
     void begin() override { getLocalComputer()->disksUsable = true; }
-    void end(bool) override {}
+    void end(Extent, const std::set<std::uint32_t>&) override {}
   } allowWriting;
   DiskImage image(160 * 2048);
   image.sfdisk(mbrTable);

@@ -292,7 +292,7 @@ class ApiQueueOfTwoDisks : public testing::Test {
 
   struct Observer : lu_api_boot_restore {
     void begin() override {}
-    void end(bool isComplete) override { maySystemsBeRepaired = isComplete; }
+    void end(Extent done, const std::set<std::uint32_t>&) override { maySystemsBeRepaired = done == whole; }
     bool maySystemsBeRepaired = false;
   };
 

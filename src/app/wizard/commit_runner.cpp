@@ -23,13 +23,14 @@ static bool mayLieInOther(const FoundPartition& find) {
   });
 }
 
-/// The finds that surely were partitions, and that stay lost.
+/// The finds that surely were partitions. Those of them that the commit brings back don't count afterwards.
 static std::vector<kel::LeftOutVolume> volumesLeftOut(const std::vector<FoundPartition>& finds) {
   using enum FoundPartition::Doubt;
   std::vector<kel::LeftOutVolume> volumes;
   for (const FoundPartition& find : finds) {
-    const bool wasPartition = find.isCertain() || find.doubt == lostFolders || find.doubt == overlapsPartition;
-    if (find.state == FoundPartition::queued || !wasPartition || mayLieInOther(find)) continue;
+    const bool wasPartition = find.state == FoundPartition::queued || find.isCertain() || find.doubt == lostFolders ||
+                              find.doubt == overlapsPartition;
+    if (!wasPartition || mayLieInOther(find)) continue;
     const FXQPartitionItem& details = *find.details;
     const std::string serial(details.serialNumber.begin(),
                              details.serialNumber.begin() + resizer::SerialNumberLength(details.fileSystem));

@@ -38,7 +38,7 @@ std::vector<ComputerId> identifiersOf(const WorkspacePtr& workspace) {
 
 /// Before any entry is added: that one might double an entry which only has to follow.
 void repairFirmwareEntries(RepairRun& run) {
-  if (!run.isComplete() || std::ranges::none_of(all(run.computer->getDisks()), belongsToFirmware)) return;
+  if (!run.mayChange() || std::ranges::none_of(all(run.computer->getDisks()), belongsToFirmware)) return;
   run.change(catalogueTexts[Text::computerAsSystem], Text::changedFirmwareMenu, nullptr, [&] {
     BootVariableRepair variables(run.context);
     traceFailure(variables.recordBootOptionNumbers());
@@ -76,14 +76,14 @@ class boot_restore_impl final : public boot_restore {
                      const std::vector<PartitionPair>& pairs, const CommitFacts& facts) override {
     workspace->saveSelection();
     workspace->setEngineFlag187();
-    RestoreContext context{snapshot_, workspace, pairs, loaderActivations_, facts.leftOut};
+    RestoreContext context{snapshot_, workspace, pairs, loaderActivations_, facts.leftOut, facts.failingDisks};
     addFormerRecords(facts.survey.claims, snapshot_, context.partitionPairs);
 
     BootReport report;
     for (const Damage& damage : facts.survey.damages) addTrouble(report, damage.system, damage.reason);
     for (const ComputerPtr& computer : all(workspace->getComputers())) {
       if (computer->isArchive() || !computerInIdentifierList(computer, computers)) continue;
-      repairComputer({context, computer, facts.isComplete, report});
+      repairComputer({context, computer, facts.done, report});
     }
     workspace->restoreSelection();
     return report;

@@ -5,14 +5,16 @@
 #include "boot/repair/boot_report.h"
 #include "boot/repair/correspondence.h"
 #include "boot/survey/survey.h"
+#include "engine/lu_api.h"
 
 namespace kel {
 
 /// What only the commit itself knows.
 struct CommitFacts {
-  bool isComplete = true;  // else nothing is changed, and a repair that is due is a trouble
-  Survey survey;           // what systems know of partitions that were lost before the snapshot
+  lu_api_boot_restore::Extent done = lu_api_boot_restore::whole;
+  Survey survey;  // what systems know of partitions that were lost before the snapshot
   std::vector<LeftOutVolume> leftOut = {};
+  std::set<std::uint32_t> failingDisks = {};
 };
 
 class boot_restore {

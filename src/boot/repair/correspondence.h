@@ -1,6 +1,7 @@
 // Matches a partition or a disk as it is after a commit with what it was before.
 #pragma once
 
+#include <set>
 #include <vector>
 
 #include "boot/views/views.h"
@@ -21,7 +22,7 @@ struct LoaderActivation {
   std::uint64_t sector = 0;  // of its boot sector
 };
 
-/// A lost file system that was found, and that the commit doesn't bring back.
+/// A lost file system that was found, and that the commit hasn't brought back.
 struct LeftOutVolume {
   std::string uuid, label;
   std::uint64_t disk = 0, start = 0;  // the engine's number, and its first sector
@@ -34,6 +35,7 @@ struct RestoreContext {
   std::vector<PartitionPair> partitionPairs;
   std::vector<LoaderActivation> loaderActivations = {};
   std::vector<LeftOutVolume> leftOut = {};
+  std::set<std::uint32_t> failingDisks = {};  // the engine's numbers of those that take no more writes
 };
 
 /// Whether an operation made it from another one.

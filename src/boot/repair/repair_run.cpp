@@ -109,8 +109,9 @@ void RepairRun::change(const WString& system, TextId what, const PartitionPtr& p
 Error RepairRun::tryToChange(const WString& system, TextId what, const PartitionPtr& partition,
                              const std::function<Repair()>& work) {
   const auto refusal = [](TextId why) { return ErrorRecord::createWide(BootError::advice, catalogueTexts[why]); };
-  if (!isComplete_) return refusal(Text::repairLeftOut);
+  if (!mayChange()) return refusal(Text::repairLeftOut);
   stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
+  if (disk && context.failingDisks.contains(disk->getNumber())) return refusal(Text::repairKeptOffFailingDisk);
   if (disk && (isDoubted(*disk, partition->getStartSector()) || isHalfOfMirror(*disk)))
     return refusal(Text::repairKeptOffDoubtedFind);
   const Repair repair = attemptLocked(disk, work);

@@ -7,6 +7,7 @@
 #include "boot/repair/boot_report.h"
 #include "boot/repair/correspondence.h"
 #include "common/catalogue.h"
+#include "engine/lu_api.h"
 
 namespace kel {
 
@@ -16,9 +17,9 @@ void addTrouble(BootReport& report, const Common::WString& system, const Common:
 
 class RepairRun {
  public:
-  /// Not complete: a failure or a cancel has left a part of the queue undone, and nothing is changed.
-  RepairRun(const RestoreContext& disks, ComputerPtr repaired, bool isComplete, BootReport& report)
-      : context(disks), computer(std::move(repaired)), isComplete_(isComplete), report_(report) {}
+  using Extent = lu_api_boot_restore::Extent;
+  RepairRun(const RestoreContext& disks, ComputerPtr repaired, Extent done, BootReport& report)
+      : context(disks), computer(std::move(repaired)), done_(done), report_(report) {}
 
   const RestoreContext& context;
   const ComputerPtr computer;
@@ -41,10 +42,13 @@ class RepairRun {
   /// What the user had better do, though the system starts. The text says how.
   void note(const Common::WString& system, const Common::WString& text);
   bool hasTrouble(const Common::WString& system) const;
-  bool isComplete() const { return isComplete_; }
+  /// Else a system may only miss what the same commit was to bring back.
+  bool isComplete() const { return done_ == Extent::whole; }
+  /// Else every change that is due is a trouble.
+  bool mayChange() const { return done_ != Extent::broken; }
 
  private:
-  const bool isComplete_;
+  const Extent done_;
   BootReport& report_;
 };
 

@@ -60,11 +60,13 @@ void repairMenu(RepairRun& run, const WindowsFiles& files, const WindowsMenu& me
     return;
   }
   if (isUpToDate(run, menu)) return;
-  if (started.empty() && run.isComplete() && hasLostItsSystems(run, menu)) {
-    const char16_t* advice = catalogueTexts[Text::windowsPartitionIsMissing];
-    return run.reportTrouble(system, Common::ErrorRecord::createWide(BootError::advice, advice));
-  }
+  const auto advise = [](TextId text) {
+    return Common::ErrorRecord::createWide(BootError::advice, catalogueTexts[text]);
+  };
+  const bool isLost = started.empty() && run.mayChange() && hasLostItsSystems(run, menu);
+  if (isLost && run.isComplete()) return run.reportTrouble(system, advise(Text::windowsPartitionIsMissing));
   run.change(system, Text::changedWindowsMenu, menu.partition, [&] {
+    if (isLost) return Repair{advise(Text::repairLeftOut)};
     // A hibernated Windows remembers the volume of its menu too.
     return std::ranges::any_of(started, isAsleep) ? Repair{bootError(BootError::hibernated)}
                                                   : rewrite(run.context, menu);
@@ -78,7 +80,7 @@ void repairRegistry(RepairRun& run, const WindowsFiles& files, const WindowsFold
   system.setSystemRoot(windows.systemRoot);
 
   // The repair looks for itself before it writes. Asking first keeps locks and troubles from whom they don't concern.
-  bool isDue = run.isComplete() && run.isTouched(windows.partition);
+  bool isDue = run.mayChange() && run.isTouched(windows.partition);
   const Error unreadable = isDue ? Error() : isRegistryRepairDue(run.context, system, isDue);
   if (unreadable.failed() && isConcerned(run, files, windows)) run.reportTrouble(windows.name, unreadable);
   if (unreadable.failed() || !isDue) return;

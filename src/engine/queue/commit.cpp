@@ -20,6 +20,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_model.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/buffer.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
 #include "texts/common_errors.h"
@@ -189,8 +190,9 @@ static Error findObstacle(EngineState& state) {
 
 /// What came of the queue.
 struct Outcome {
-  Error failure;           // the first
-  bool isComplete = true;  // whatever was begun is done
+  Error failure;  // the first
+  lu_api_boot_restore::Extent done = lu_api_boot_restore::whole;
+  std::set<std::uint32_t> failedDisks;  // where a lost partition couldn't be put back
 };
 
 /// Answers their numbers.
@@ -220,14 +222,19 @@ static bool isNewFailure(const JournalRecord& record, const Outcome& outcome) {
 static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   Journal& journal = state.journal;
   const bool goesOnElsewhere = isEachForItself(state);
+  const auto unfinished = goesOnElsewhere ? lu_api_boot_restore::partly : lu_api_boot_restore::broken;
   Outcome outcome;
-  std::set<std::uint32_t> failedDisks = reportGone(gone, outcome.failure);
-  const auto cancel = [&] { return Outcome{outcome.failure.ok() ? canceled() : outcome.failure, false}; };
+  outcome.failedDisks = reportGone(gone, outcome.failure);
+  const auto cancel = [&] {
+    keepFirst(outcome.failure, canceled());
+    outcome.done = unfinished;
+    return outcome;
+  };
   for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
     // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
     if (state.cancelRequested && record.code != EngineCommand::endOperation) return cancel();
-    if (record.placement && failedDisks.contains(record.placement->disk)) {
+    if (record.placement && outcome.failedDisks.contains(record.placement->disk)) {
       record.placement.reset();
       Engine::callEventHook(EngineCommand::setPlacementMode);  // or what follows would pass for it
     }
@@ -247,10 +254,10 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     const Placement* lost = goesOnElsewhere && record.placement ? &*record.placement : nullptr;
     stddisk* disk = lost ? findDiskByNumber(lost->disk) : nullptr;
     // Nothing is half done on the others when a disk was unplugged.
-    if (!disk || !disk->isUnavailable()) outcome.isComplete = false;
+    if (!disk || !disk->isUnavailable()) outcome.done = unfinished;
     if (!isFatalCommitError(error)) continue;
     if (!lost) break;
-    failedDisks.insert(lost->disk);
+    outcome.failedDisks.insert(lost->disk);
   }
   return outcome;
 }
@@ -276,6 +283,23 @@ static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& g
   state.runningRecord = nullptr;
   state.directMode = false;
   return outcome;
+}
+
+/// One bad sector keeps a partition from coming back, and the rest of the disk may be as good as ever. The last sector
+/// is written as it is: at worst it was a spare copy.
+static bool takesWrites(stddisk& disk) {
+  Fdisk::AlignedBuffer sector(disk.sectorSize());
+  return disk.transfer(IoOp::Read, disk.lastSector(), sector.data(), 1).ok() &&
+         disk.transfer(IoOp::Write, disk.lastSector(), sector.data(), 1).ok() && disk.sync().ok();
+}
+
+static std::set<std::uint32_t> findFailing(const std::set<std::uint32_t>& disks) {
+  std::set<std::uint32_t> failing;
+  for (const std::uint32_t number : disks) {
+    stddisk* disk = findDiskByNumber(number);
+    if (disk && !takesWrites(*disk)) failing.insert(number);
+  }
+  return failing;
 }
 
 /// What is on the disks now is what the next operations begin with.
@@ -321,17 +345,20 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   Error result = closeAllPartitions();
   if (result.ok()) result = findObstacle(state);
   if (result.ok()) result = locks.take(isEachForItself(state));
-  bool isComplete = false;
+  Outcome outcome;
   if (result.ok()) {
-    const Outcome outcome = runFromSavedState(state, locks.gone());
+    outcome = runFromSavedState(state, locks.gone());
     result = outcome.failure;
-    isComplete = outcome.isComplete;
   } else {
+    outcome.done = lu_api_boot_restore::broken;
     revertModel();
     Engine::callErrorHook(0, 0, 0, result);
   }
   beginAnew(state);
-  if (observer) observer->end(isComplete);
+  if (observer) {
+    const EarlierCancelAside aside(state);
+    observer->end(outcome.done, findFailing(outcome.failedDisks));
+  }
 
   Error lost = closeAllPartitions();  // those that the observer left open count on the locks
   keepFirst(lost, locks.release());

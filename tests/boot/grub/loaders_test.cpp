@@ -353,7 +353,7 @@ TEST_F(LegacyGrub, Stage1FollowsAStage2ThatHasMovedWithItsPartition) {
     old->start = oldStart;
     putStage1(oldStart + 100, 0x800);
     BootReport report;
-    RepairRun run(context, now, true, report);
+    RepairRun run(context, now, lu_api_boot_restore::whole, report);
 
     ASSERT_TRUE(RestoreAnywhere::retargetComputer({{disk, formerOf(*disk)}}, {{second, old}}, run).ok());
     const auto pointer = pointerIn<StagePointer>(bytesAt(0));
@@ -366,7 +366,7 @@ TEST_F(LegacyGrub, Stage1FollowsAStage2ThatHasMovedWithItsPartition) {
   otherSectors.bytes() = sectors.bytes();
   const std::string copied = bytesAt(0);
   BootReport report;
-  RepairRun run(context, now, true, report);
+  RepairRun run(context, now, lu_api_boot_restore::whole, report);
   ASSERT_TRUE(RestoreAnywhere::retargetComputer({{other, formerOf(*disk)}}, {{second, old}}, run).ok());
   EXPECT_EQ(report.changes.size(), 0u);
   EXPECT_TRUE(otherSectors.bytes() == sectors.bytes() && bytesAt(0) == copied);

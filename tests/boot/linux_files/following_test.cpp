@@ -264,7 +264,8 @@ TEST(FstabFollows, NotWhileASystemSleepsOrAfterAFailedCommit) {
     system.root->files->put("etc/fstab", fstab);
     if (why == "partition") system.write(system.at(7), 4086, mark);
     if (why == "file") system.root->files->put("swapfile", std::string(4086, '\0') + mark + '\0');
-    const kel::BootReport report = system.repair(why != "commit");
+    const kel::BootReport report =
+        system.repair(why == "commit" ? lu_api_boot_restore::broken : lu_api_boot_restore::whole);
     EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab) << why;
     EXPECT_THAT(troublesOf(report), testing::HasSubstr(why == "commit" ? "wasn't finished" : "hibernated"));
   }
@@ -277,7 +278,7 @@ TEST(FstabFollows, OnceInEachRunWithoutAMarkInTheFile) {
   std::set<std::string> ids;
   for (const std::size_t runs : {1, 2}) {
     kel::BootReport report;
-    kel::RepairRun run(system.context, system.now, true, report);
+    kel::RepairRun run(system.context, system.now, lu_api_boot_restore::whole, report);
     files.put("etc/fstab", before);
     const auto mapping = RestoreAnywhere::PartitionMapping::create(system.pairs());
     RestoreAnywhere::FileRepair repair(*mapping, run);
@@ -296,7 +297,7 @@ TEST(FstabFollows, AMissingOneIsAnErrorButNoTrouble) {
   MadeLinux system("01root");
   system.root->files->removeFile(u"etc/fstab");
   kel::BootReport report;
-  kel::RepairRun run(system.context, system.now, true, report);
+  kel::RepairRun run(system.context, system.now, lu_api_boot_restore::whole, report);
   const auto mapping = RestoreAnywhere::PartitionMapping::create({});
   RestoreAnywhere::FileRepair files(*mapping, run);
   EXPECT_EQ(retargetFstab(system.root, files).cause().code(), Code::fstabNotOpened);

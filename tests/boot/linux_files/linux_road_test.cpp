@@ -3,6 +3,7 @@
 
 #include "boot/grub/linux_disk.h"
 #include "boot/linux_files/partition_name.h"
+#include "engine/hooks.h"
 #include "engine/marked_partitions.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
@@ -40,13 +41,13 @@ struct RootDisk : LinuxDisk {
 
 /// The Linux was installed as number 5, after a partition in front of it had been deleted.
 struct ShiftingDisk : RootDisk {
-  ShiftingDisk() : RootDisk("label: dos\nlabel-id: 0x600d\n,,E\n,4M,c\n,8M\n,4M\n,2M,S\n") {
+  ShiftingDisk() : RootDisk("label: dos\nlabel-id: 0x600d\n,,E\n,4M,c\n,8M\n,4M\n,2M,S\n,4M,c\n") {
     fillFat(5, {{"letter.txt", "Dear"}});
     fillExt(home, "/home");
     fillSwap(8);
     deletePartitions("5");
   }
-  static constexpr unsigned root = 6, home = 7;
+  static constexpr unsigned root = 6, home = 7, last = 9;
 };
 
 std::string fstabFor(int root) {
@@ -103,6 +104,44 @@ TEST(LinuxRoad, AShiftedRootIsFollowedAndNothingElseChanges) {
     EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab"), testing::ContainsRegex("Mode: +0640.*User: +7.*selinux.*etc_t"));
     EXPECT_THAT(disk.ask(disk.root, "stat etc/fstab.salvadex"), IsEmpty());
     EXPECT_NO_THROW(runTool("e2fsck -fn " + disk.volumeOf(disk.root)));
+  }
+}
+
+TEST(LinuxRoad, AShiftedRootIsFollowedWhateverElseStaysLost) {
+  static int begun;
+  constexpr char secondTable[] = "disk 1 write at 47104-49151 fails";
+  const struct {
+    const char* faults;
+    bool isCancelled, isFollowed;
+  } cases[] = {{"disk 2 write 1- fails", false, true},
+               {"", true, true},
+               {secondTable, false, true},
+               {"disk 1 sync 1- fails", false, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.isCancelled ? "cancelled" : c.faults);
+    ShiftingDisk disk;
+    InstalledDisk other("label: dos\n,4M,c\n");
+    disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}, {menuPath, menuFor(5)}});
+    disk.fillFat(disk.last, {});
+    disk.deletePartitions("8");
+    other.fillFat(1, {});
+    other.deletePartitions("1");
+    begun = 0;
+    if (c.isCancelled) {
+      Engine::setEventHook([](std::uint32_t kind) -> std::uint64_t {
+        if (kind == EngineCommand::setPlacementMode && ++begun == 2) lu_api_set(EngineCommand::requestCancel, 1);
+        return 0;
+      });
+    }
+    const RecoveryOutcome outcome = recover({&disk, &other}, {.faults = c.faults});
+    Engine::setEventHook(nullptr);
+    EXPECT_TRUE(outcome.error.failed());
+    EXPECT_EQ(disk.is(disk.root).number, 6u);
+    EXPECT_EQ(disk.readExt(disk.root, "etc/fstab"), fstabFor(c.isFollowed ? 6 : 5));
+    EXPECT_EQ(disk.readExt(disk.root, menuPath), menuFor(c.isFollowed ? 6 : 5));
+    const std::vector<std::string> troubles = outcome.lines(outcome.troubles);
+    EXPECT_EQ(troubles.size(), c.isFollowed ? 0u : 1u);
+    EXPECT_THAT(troubles, testing::Each(HasSubstr("can't be written to any more")));
   }
 }
 

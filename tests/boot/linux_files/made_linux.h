@@ -81,9 +81,9 @@ struct MadeLinux : MadeCommit {
   }
 
   /// Twice, as when two loaders lead to one system.
-  kel::BootReport repair(bool isComplete = true) {
+  kel::BootReport repair(kel::RepairRun::Extent done = lu_api_boot_restore::whole) {
     kel::BootReport report;
-    kel::RepairRun run(context, now, isComplete, report);
+    kel::RepairRun run(context, now, done, report);
     const auto mapping = RestoreAnywhere::PartitionMapping::create(pairs());
     RestoreAnywhere::FileRepair files(*mapping, run);
     if (isMenuFirst) retargetMenuFile(files, RestoreAnywhere::findMenuFiles(files.systems.commit().all).at(0));
