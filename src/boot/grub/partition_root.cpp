@@ -161,7 +161,8 @@ bool holdsPath(const PartitionPtr& partition, const std::string& path) {
 }
 
 bool mayHoldUnreadFiles(const PartitionPtr& partition) {
-  constexpr std::string_view readByGrub[] = {"btrfs", "f2fs", "jfs", "nilfs2", "reiserfs", "xfs", "zfs_member"};
+  constexpr std::string_view readByGrub[] = {"btrfs", "ext2",   "ext3",     "ext4", "f2fs",
+                                             "jfs",   "nilfs2", "reiserfs", "xfs",  "zfs_member"};
   PartitionRoot root(partition);
   const auto sectors = partition && !tryToMount(root) ? partition->getSectorAccess() : nullptr;
   if (!sectors) return false;

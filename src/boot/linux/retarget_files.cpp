@@ -37,6 +37,7 @@ void retargetRemainingFiles(FileRepair& repair) {
     kel::traceFailure(retargetCrypttabOn(repair, system));
     kel::traceFailure(retargetFstabOn(repair, system.root));
   }
+  repair.noteUnreadSystems();
 }
 
 }  // namespace RestoreAnywhere

@@ -123,6 +123,20 @@ TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
   EXPECT_EQ(disk.digest(), partitions);
 }
 
+TEST(LoaderRoad, GrubFollowsARootThatOnlyItCanReadAndTheUserLearnsWhatToCheck) {
+  ShiftingDisk disk;
+  disk.fillExt(6, "/", systemFiles(5), "ext4 -O encrypt");
+  const std::string partitions = disk.digest();
+
+  const RecoveryOutcome outcome = recover({&disk});
+  EXPECT_THAT(RecoveryOutcome::lines(outcome.changes), ElementsAre(StartsWith("Linux: the boot loader on")));
+  EXPECT_THAT(
+      RecoveryOutcome::lines(outcome.notes),
+      ElementsAre(testing::AllOf(HasSubstr("can't read"), HasSubstr("\n• 6 in place of 5\n• 7 in place of 6"))));
+  EXPECT_EQ(installedPrefix(disk), prefixOf(6));
+  EXPECT_EQ(disk.digest(), partitions);
+}
+
 TEST(LoaderRoad, GrubIsNotGivenToAnotherLinuxWhileItsOwnIsStillLost) {
   LinuxDisk disk("label: dos\n,8M,L\n,8M,L\n");
   disk.fillExt(1, "/", systemFiles(1, "Other"));
