@@ -71,7 +71,9 @@ class MemoryDirFile final : public rio_file {
 
 class MemoryDirIterator final : public i_dir::iterator {
  public:
-  explicit MemoryDirIterator(std::vector<EntryPtr> entries) : entries_(std::move(entries)) { stopAtEnd(); }
+  MemoryDirIterator(std::vector<EntryPtr> entries, std::uint32_t end) : entries_(std::move(entries)), end_(end) {
+    stopAtEnd();
+  }
 
   void next() override {
     ++index_;
@@ -97,10 +99,11 @@ class MemoryDirIterator final : public i_dir::iterator {
  private:
   MemoryDir::Entry& entry() { return *entries_[index_]; }
   void stopAtEnd() {
-    if (index_ >= entries_.size()) setFirstError(ErrorRecord::create(ErrorCode::fileEnd));
+    if (index_ >= entries_.size()) setFirstError(ErrorRecord::create(end_));
   }
 
   std::vector<EntryPtr> entries_;
+  std::uint32_t end_;
   std::size_t index_ = 0;
 };
 
@@ -200,7 +203,7 @@ i_dir::Iter MemoryDir::findById(const file_identifier* id) {
 
 i_dir::Iter MemoryDir::findByName(const char16_t* name) {
   const EntryPtr found = find(name);
-  return found ? std::make_unique<MemoryDirIterator>(std::vector{found}) : nullptr;
+  return found ? std::make_unique<MemoryDirIterator>(std::vector{found}, ErrorCode::fileEnd) : nullptr;
 }
 
 i_dir::Iter MemoryDir::list() {
@@ -210,7 +213,7 @@ i_dir::Iter MemoryDir::list() {
     if (key != self && parentOf(key) == self) entries.push_back(entry);
   }
   takeError();
-  return std::make_unique<MemoryDirIterator>(std::move(entries));
+  return std::make_unique<MemoryDirIterator>(std::move(entries), volume_->endOfListing);
 }
 
 i_dir::Iter MemoryDir::selfEntry() { return findByName(u"."); }

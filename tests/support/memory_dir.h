@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "common/error_codes.h"
 #include "platform/windows/windows_dir.h"
 
 class MemoryDir : public windows_dir {
@@ -27,6 +28,7 @@ class MemoryDir : public windows_dir {
     std::uint64_t writesLeft = ~std::uint64_t{0};
     std::uint64_t writes = 0;
     bool isReadOnly = false;
+    std::uint32_t endOfListing = Common::ErrorCode::fileEnd;  // another one: the rest can't be read
   };
 
   /// An empty volume, seen from its root.

@@ -43,14 +43,28 @@ std::optional<Names> namesTo(i_dir& folder, i_dir& root) {
   return names;
 }
 
-std::optional<ResolvedPath> resolveNames(i_dir& root, Names ahead) {
+constexpr const char16_t* configFiles[] = {
+    u"grub.cfg",           u"grub.conf",           u"menu.lst",           u"grub/grub.cfg",      u"grub/grub.conf",
+    u"grub/menu.lst",      u"grub2/grub.cfg",      u"boot/grub.cfg",      u"boot/grub.conf",     u"boot/menu.lst",
+    u"boot/grub/grub.cfg", u"boot/grub/grub.conf", u"boot/grub/menu.lst", u"boot/grub2/grub.cfg"};
+
+/// Unless the folder just doesn't have the entry.
+void noteUnread(file_object& failed, Common::Error& unread) {
+  const Common::Error error = failed.takeError();
+  if (error.code() != Common::ErrorCode::fileNotFound && error.code() != Common::ErrorCode::fileEnd) unread = error;
+}
+
+std::optional<ResolvedPath> resolveNames(i_dir& root, Names ahead, Common::Error& unread) {
   Names behind;
   auto directory = root.openSelf();
   for (unsigned links = 0; directory && !ahead.empty();) {
     WString name = std::move(ahead.front());
     ahead.pop_front();
     const auto entry = directory->findByName(name.c_str());
-    if (!entry || entry->hasError()) break;
+    if (!entry || entry->hasError()) {
+      entry ? noteUnread(*entry, unread) : noteUnread(*directory, unread);
+      break;
+    }
     const std::uint32_t kind = entry->type();
     if (kind == EntryKind::linkToFile || kind == EntryKind::linkToDirectory) {
       const char16_t* target = entry->linkTarget();
@@ -62,7 +76,9 @@ std::optional<ResolvedPath> resolveNames(i_dir& root, Names ahead) {
     } else if (ahead.empty()) {
       return ResolvedPath{std::move(directory), std::move(name), kind};
     } else {
-      directory = openSubdirectory(*directory, name.c_str());
+      auto next = openSubdirectory(*directory, name.c_str());
+      if (!next && kind == EntryKind::directory) noteUnread(*directory, unread);
+      directory = std::move(next);
       behind.push_back(std::move(name));
     }
   }
@@ -93,7 +109,16 @@ rio_dir& PartitionRoot::mount() {
 std::optional<ResolvedPath> resolveEntry(i_dir& root, WStringView path) {
   Names names;
   follow(names, root, path);
-  return resolveNames(root, std::move(names));
+  Common::Error unread;
+  return resolveNames(root, std::move(names), unread);
+}
+
+Common::Error findUnreadFolder(i_dir& root, WStringView path) {
+  Names names;
+  follow(names, root, path);
+  Common::Error unread;
+  resolveNames(root, std::move(names), unread);
+  return unread;
 }
 
 bool holdsEntry(i_dir& root, WStringView path) {
@@ -112,7 +137,8 @@ std::unique_ptr<ri_file> resolvePath(i_dir& root, i_dir* start, WStringView path
   auto names = folder && !path.ends_with(u'/') ? namesTo(*folder, root) : std::nullopt;
   if (!names) return nullptr;
   follow(*names, root, path);
-  const auto entry = resolveNames(root, std::move(*names));
+  Common::Error unread;
+  const auto entry = resolveNames(root, std::move(*names), unread);
   auto file = entry && entry->kind == EntryKind::file ? entry->directory->openRead(entry->name.c_str(), true) : nullptr;
   return file && !file->hasError() ? std::move(file) : nullptr;
 }
@@ -136,15 +162,16 @@ std::unique_ptr<ri_file> findGrubFile(PartitionRoot& root, const std::string& na
 }
 
 bool findConfigFile(i_dir& root, WString& name) {
-  for (const char16_t* tried :
-       {u"grub.cfg", u"grub.conf", u"menu.lst", u"grub/grub.cfg", u"grub/grub.conf", u"grub/menu.lst",
-        u"grub2/grub.cfg", u"boot/grub.cfg", u"boot/grub.conf", u"boot/menu.lst", u"boot/grub/grub.cfg",
-        u"boot/grub/grub.conf", u"boot/grub/menu.lst", u"boot/grub2/grub.cfg"}) {
-    if (!resolvePath(root, tried)) continue;
-    name = tried;
-    return true;
-  }
-  return false;
+  const auto found = std::ranges::find_if(configFiles, [&](auto tried) { return resolvePath(root, tried) != nullptr; });
+  if (found != std::end(configFiles)) name = *found;
+  return found != std::end(configFiles);
+}
+
+bool findUnreadConfigFile(i_dir& root, WString& name) {
+  const auto found =
+      std::ranges::find_if(configFiles, [&](auto tried) { return findUnreadFolder(root, tried).failed(); });
+  if (found != std::end(configFiles)) name = *found;
+  return found != std::end(configFiles);
 }
 
 std::unique_ptr<ri_file> openConfigFile(PartitionRoot& root, std::string& path) {

@@ -30,6 +30,8 @@ struct ResolvedPath {
 };
 /// Nothing for a path that leads nowhere, to the root itself, or round in a circle.
 std::optional<ResolvedPath> resolveEntry(i_dir& root, Common::WStringView path);
+/// Why the path can't be followed to its end, if it is for a folder that can't be read.
+Common::Error findUnreadFolder(i_dir& root, Common::WStringView path);
 
 /// Whether there is an entry of that path. If it is a link itself, it counts wherever it leads: to a folder of a
 /// running system, for instance.
@@ -47,6 +49,8 @@ std::unique_ptr<ri_file> findGrubFile(PartitionRoot& root, const std::string& na
 
 /// A menu of GRUB, under one of its usual names.
 bool findConfigFile(i_dir& root, Common::WString& name);
+/// Where there may be one, in a folder that can't be read.
+bool findUnreadConfigFile(i_dir& root, Common::WString& name);
 std::unique_ptr<ri_file> openConfigFile(PartitionRoot& root, std::string& path);
 
 bool holdsPath(const PartitionPtr& partition, const std::string& path);

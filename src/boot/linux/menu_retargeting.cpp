@@ -192,8 +192,12 @@ class MenuRetargeting {
 Error retargetMenuFile(FileRepair& repair, const MenuFile& file) try {
   traceStep(Text::retargetingLinuxMenu);
   traceStep(Text::loaderFirmwareIs, {startsByUefi(*file.partition->getDisk()) ? "UEFI" : "BIOS"});
-  if (!kel::holdsPath(file.partition, file.path))
+  const Common::WString path = Common::fromUtf8(file.path);
+  const auto root = file.partition->openRootDirectory();
+  if (!root || !kel::resolvePath(*root, path)) {
+    if (root) kel::throwOnFailure(kel::findUnreadFolder(*root, path));
     throw makeError(Common::ErrorCode::fileWrongKind, Text::linuxMenuNotOpened);
+  }
   if (repair.systems.isBackup(file.partition) || repair.wasSaved(file.partition, file.path)) return {};
   return MenuRetargeting(repair, file).run();
 } catch (const Error& cause) {

@@ -14,6 +14,7 @@ namespace ErrorCode = Common::ErrorCode;
 /// Throws unless it is a plain file that can be read.
 static kel::ResolvedPath readAt(rio_dir& root, const std::string& path, std::string& contents) {
   auto entry = kel::resolveEntry(root, Common::fromUtf8(path));
+  if (!entry) kel::throwOnFailure(kel::findUnreadFolder(root, Common::fromUtf8(path)));
   if (!entry || entry->kind != EntryKind::file) throw ErrorRecord::create(ErrorCode::fileNotFound);
   const Error error = kel::readFile(*entry->directory, entry->name.c_str(), kel::largestBootFile, contents);
   if (error.failed()) throw error;

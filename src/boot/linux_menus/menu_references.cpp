@@ -65,7 +65,8 @@ std::vector<MenuFile> findMenuFiles(const Partitions& partitions) {
   for (const PartitionPtr& partition : filter(partitions, mayHoldLinuxFiles)) {
     const auto root = partition->openRootDirectory();
     if (!root) continue;
-    if (Common::WString name; kel::findConfigFile(*root, name)) menus.push_back({partition, Common::toUtf8(name)});
+    if (Common::WString name; kel::findConfigFile(*root, name) || kel::findUnreadConfigFile(*root, name))
+      menus.push_back({partition, Common::toUtf8(name)});
     if (kel::isFatOrNtfs(*partition)) addEfiMenus(partition, *root, menus);
     const std::string folder = findLoaderEntries(*root);
     if (!folder.empty()) menus.push_back({partition, folder + '/' + listLoaderEntries(*root, folder).front()});

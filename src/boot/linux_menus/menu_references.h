@@ -12,6 +12,7 @@ struct MenuFile {
 };
 
 /// By their usual names, whether a loader leads to them or not: a signed GRUB reaches its menu only through a script.
+/// One may lie in a folder that can't be read.
 std::vector<MenuFile> findMenuFiles(const Partitions& partitions);
 /// With its device.map. Throws like LinuxBoot::create.
 std::unique_ptr<LinuxBoot> openMenuFile(const MenuFile& file);

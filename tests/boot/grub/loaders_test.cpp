@@ -459,6 +459,14 @@ TEST_F(Loaders, EachLoaderForUefiGetsTheFallbackThatStartsIt) {
   EXPECT_EQ(Grub2::Grub2EspFixer(first, u"\\efi\\os\\grubx64.efi").bootEntryDescription(), u"GRUB 2 Loader");
 }
 
+TEST_F(Loaders, AFolderThatCantBeReadToItsEndIsNoWholeFallback) {
+  put(*first, {{"EFI/os/elilo.efi", "e"}, {"EFI/os/elilo.conf", "menu"}});
+  Lilo::ELiloEspFixer fixer(first, u"\\EFI\\os\\elilo.conf");
+  EXPECT_TRUE(fixer.copyLoaderFiles().ok());
+  first->files->volume().endOfListing = Common::ErrorCode::fileReadFailed;
+  EXPECT_EQ(fixer.copyLoaderFiles().code(), Common::ErrorCode::fileReadFailed);
+}
+
 TEST_F(Loaders, ASignedImageIsNeverChanged) {
   put(*first, {{"a.efi", unpackedFile("grub-efi-amd64-signed", "usr/lib/grub/x86_64-efi-signed/grubx64.efi.signed")}});
   first->files->volume().writes = 0;

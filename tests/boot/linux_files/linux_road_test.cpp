@@ -145,6 +145,18 @@ TEST(LinuxRoad, AShiftedRootIsFollowedWhateverElseStaysLost) {
   }
 }
 
+TEST(LinuxRoad, AMenuInAFolderThatCantBeReadIsATrouble) {
+  constexpr std::uint64_t sectorsOfBlock = 8;
+  ShiftingDisk disk;
+  disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(5)}, {menuPath, menuFor(5)}});
+  const std::uint64_t first =
+      disk.was(disk.root).start + std::stoull(disk.ask(disk.root, "bmap boot/grub 0")) * sectorsOfBlock;
+  const std::string sectors = std::to_string(first) + '-' + std::to_string(first + sectorsOfBlock - 1);
+  const RecoveryOutcome outcome = recover({&disk}, {.faults = "read at " + sectors + " fails"});
+  EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre(HasSubstr("/etc/fstab")));
+  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(HasSubstr("start menu couldn't be corrected")));
+}
+
 TEST(LinuxRoad, ASystemThatIsRightAgainStaysByteForByte) {
   ShiftingDisk disk;
   disk.fillRoot(disk.root, {{"etc/fstab", fstabFor(6)}, {menuPath, menuFor(6)}});

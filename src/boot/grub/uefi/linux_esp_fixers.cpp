@@ -7,6 +7,7 @@
 #include "boot/grub/partition_root.h"
 #include "boot/grub/uefi/pe_header.h"
 #include "boot/views/trace.h"
+#include "common/error_codes.h"
 
 namespace kel {
 namespace {
@@ -107,11 +108,13 @@ Error Lilo::ELiloEspFixer::copyExtraFiles(rio_dir& root, rio_dir& fallback) {
   const auto loader = resolveEntry(root, loaderPath());
   if (!loader) return bootError(BootError::notOpened);
   if (loader->directory->relation(&fallback) == i_dir::same) return {};
-  for (auto entry = loader->directory->list(); entry && !entry->hasError(); entry->next()) {
+  const auto entry = loader->directory->list();
+  for (; entry && !entry->hasError(); entry->next()) {
     if (entry->type() != EntryKind::file) continue;
     if (Error error = copyTo(fallback, entry->name(), *loader->directory, entry->name()); error.failed()) return error;
   }
-  return {};
+  const Error end = entry ? entry->takeError() : loader->directory->takeError();
+  return end.code() == Common::ErrorCode::fileEnd ? Error() : end;
 }
 
 }  // namespace kel
