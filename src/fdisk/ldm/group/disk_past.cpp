@@ -136,24 +136,6 @@ bool knowsOldColumn(const LdmDiskGroup& group, const Database& own) {
   });
 }
 
-/// Whether another system made a volume in the last store of this database, and one of its disks was put back to a
-/// state from before that. Our first volume there has the same RID then, and the very next number, though ours begin
-/// two higher after each store.
-bool hasVolumeThatADiskLost(const LdmDiskGroup& group, const Database& own) {
-  const std::uint64_t last = own.vmdb.committedLogId.value();
-  return std::ranges::any_of(own.records, [&](const Vblk& volume) {
-    const Vblk* other = volume.kind() == VblkKind::Volume ? group.records.findRecordByRid(volume.rid) : nullptr;
-    const auto* made = other ? other->as<VolumeFields>() : nullptr;
-    const bool isWithoutStore = made && made->LogComId == last + 1 && made->Id == last + 3;
-    return isWithoutStore && made->GUID != volume.as<VolumeFields>()->GUID &&
-           std::ranges::any_of(own.records.piecesOf(volume), [&](const Vblk* piece) {
-             const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-             const Vblk* known = disk ? group.records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
-             return known && group.plexNumberOnDisk(*other, known->rid) != 0;
-           });
-  });
-}
-
 /// Whether another disk, which seems to have been away only, has an older database with a higher number, or a newer one
 /// with a lower number. Then one of the two was used apart, and nothing tells which.
 bool contradictsOther(const LdmDiskGroup& group, const Database& own, const std::vector<const Database*>& databases) {
@@ -259,14 +241,6 @@ bool wasGivenUpByOthers(const LdmDiskGroup& group, const Database& own, const Vb
   });
 }
 
-/// Whether a disk that is missing has had the group's last store: that was one of ours then.
-bool wasInLastStore(const LdmDiskGroup& group, std::string_view diskGuid) {
-  const Vblk* record = group.records.findDiskByGuid(diskGuid);
-  const LdmDisk* disk = record ? group.findDiskByRid(record->rid) : nullptr;
-  return disk && disk->diskType == LdmDiskType::Missing &&
-         record->as<DiskFields>()->LogId == group.vmdb.committedLogId.value();
-}
-
 /// Whether other disks that a copy of a volume needs have seen it deleted, though they have missed a later store, or
 /// were only away when that happened.
 bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const Vblk& plex,
@@ -275,9 +249,6 @@ bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const 
   const auto hasSeenIt = [&](const Vblk* piece) {
     const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
     if (!disk || std::ranges::count(group.disks, disk->DiskGuid.text, &LdmDisk::diskGuid) != 1) return false;
-    if (wasInLastStore(group, disk->DiskGuid.text) &&
-        group.vmdb.committedLogId.value() > own.vmdb.committedLogId.value())
-      return true;
     return std::ranges::any_of(databases, [&](const Database* other) {
       if (other->privHead.diskGuid.text() != disk->DiskGuid.text || !other->ownDisk()) return false;
       if (other != &own && (wasOnlyAway(group, *other) || wasLastUsedWithOthers(group, *other, databases))) return true;
@@ -341,8 +312,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
     // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
-    past.mayBeNewest = wasUsedApart(group, own) || contradictsOther(group, own, databases) ||
-                       knowsOldColumn(group, own) || hasVolumeThatADiskLost(group, own);
+    past.mayBeNewest =
+        wasUsedApart(group, own) || contradictsOther(group, own, databases) || knowsOldColumn(group, own);
     // What lies on the disk alone can't have been written without it, whoever stored the others.
     knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
     // Other systems don't note who was there, and may call nothing old that was only away.
