@@ -8,6 +8,7 @@
 
 #include "engine/api_support.h"
 #include "engine/hooks.h"
+#include "engine/model/notify.h"
 #include "resizer/errors.h"
 #include "support/volume.h"
 
@@ -160,6 +161,20 @@ TEST_F(ApiCommit, ATableThatDoesNotReachTheDiskIsAFailure) {
     EXPECT_FALSE(report.errors.empty());
     recovery.reset();
   }
+}
+
+TEST_F(ApiCommit, ABadSectorBesideTheTableIsNoQuestion) {
+  static int asked;
+  asked = 0;
+  setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t, const Common::Error&) {
+    ++asked;
+    return std::uint32_t{errorIgnore};
+  });
+  queueAll("read at 8 fails");
+  EXPECT_EQ(Recovery::commit().describe(), u"");
+  setErrorCallBackHook(nullptr);
+  EXPECT_EQ(asked, 0);
+  EXPECT_EQ(listDataPartitions(image), whole);
 }
 
 TEST_F(ApiCommit, NothingIsWrittenOverATableThatChanged) {

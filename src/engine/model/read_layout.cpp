@@ -277,6 +277,20 @@ bool readAround(Medium& medium, std::uint64_t first, std::span<std::byte> bytes)
   return bad < 4;
 }
 
+/// Has zeros for what can't be read, and asks nobody about it.
+class LegibleMedium : public Medium {
+ public:
+  explicit LegibleMedium(stddisk& disk) : Medium(disk), exact_(disk) {}
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    const std::span bytes(static_cast<std::byte*>(buffer), count * sectorSize());
+    if (operation == IoOp::Read && readAround(exact_, first, bytes)) return {};
+    return exact_.io(operation, first, buffer, count);
+  }
+
+ private:
+  Medium exact_;
+};
+
 Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
   const std::uint64_t count = std::min<std::uint64_t>(1 + 16384 / medium.sectorSize(), medium.lastSector());
   if (count == 0) return Behind::nothing;
@@ -284,7 +298,7 @@ Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
   const std::span<std::byte> bytes(buffer.data(), count * medium.sectorSize());
   const bool isKnown = readAround(medium, 1, bytes);
   if (Fdisk::Format::beginsLoaderImage(bytes.first(sizeof sector))) return Behind::loader;
-  if (isKnown && Fdisk::Format::areRemainsOfGpt(bytes)) return Behind::nothing;
+  if (isKnown ? Fdisk::Format::areRemainsOfGpt(bytes) : Gpt::read(medium).has_value()) return Behind::nothing;
   return hasBootCode(sector) && !isBootRecord(sector) ? Behind::loader : Behind::data;
 }
 
@@ -413,7 +427,8 @@ bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
   const std::optional<Gpt> gpt = isUnderGpt ? Gpt::read(medium) : std::nullopt;
   constexpr std::string_view clearDiskStart[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
   // A medium would hide all of them behind one bad sector.
-  const auto signatures = resizer::findSignatures(disk, 0, disk.lastSector() + 1, resizer::LookAt::start);
+  LegibleMedium legible(disk);
+  const auto signatures = resizer::findSignatures(legible, 0, disk.lastSector() + 1, resizer::LookAt::start);
   return std::ranges::any_of(signatures, [&](const std::string& signature) {
     const bool isOlder = gpt && std::ranges::count(clearDiskStart, signature) != 0 && isBorneOut(*gpt, medium);
     return !resizer::foreignKindOf(signature).empty() && !isOlder &&
@@ -434,7 +449,8 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
     isUnderGpt = gpt.has_value();
   } else if (looksLikeTable(sector)) {
     if (const auto covering = typeIs(coversDisk); covering != end) return makeUnsupported(disk, covering->type);
-    if (!resizer::findTableBesideMbr(disk).empty()) return readRaw(disk);
+    LegibleMedium legible(disk);
+    if (!resizer::findTableBesideMbr(legible).empty()) return readRaw(disk);
     if (isMbr(sector, disk.lastSector())) {
       disk.hadPartitions = true;
       return readMbr(disk, sector);

@@ -358,8 +358,10 @@ Error DiskCopy::copyAreas() {
     for (std::uint64_t number = area.first; number < area.first + area.count; ++number) {
       if (state_.cancelRequested) return resizer::Canceled();
       if (isOfTable(number) || number == ofMember) continue;
-      Error error = source_.readExactly(number, sector.data(), 1);
+      // The user may do without a piece of boot code, but not without a table.
       const bool isOfLogicals = extended && number >= extended->table->first;
+      Error error = isOfLogicals ? source_.readExactly(number, sector.data(), 1)
+                                 : source_.io(IoOp::Read, number, sector.data(), 1);
       if (error.failed() && !isOfLogicals) {
         Common::keepFirst(unread_, std::move(error));
         continue;
