@@ -57,7 +57,9 @@ static bool hasPlaceFor(const stddisk& disk, const GptTableHolder& gpt, std::uin
 std::uint64_t placeInFront(const stddisk& disk) {
   const LayoutState& asRead = disk.getLayout(layoutAsRead).state;
   const GptTableHolder* gpt = disk.getLayout().gpt();
-  if (!gpt || !isEndTaken(disk)) return 0;
+  // Nobody had a GPT there that would tell whose the end is.
+  const bool isEndUnknown = !asRead.isOfSmallerDisk && asRead.roomInFront != 0 && !asRead.isEndFree;
+  if (!gpt || !(isEndUnknown || isEndTaken(disk))) return 0;
   for (const std::uint64_t header : {asRead.copyInFront, asRead.roomInFront}) {
     if (header != 0 && hasPlaceFor(disk, *gpt, header)) return header;
   }

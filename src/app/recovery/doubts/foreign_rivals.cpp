@@ -120,14 +120,23 @@ void addFormerVolume(const Surroundings& around, const std::vector<FoundPartitio
   // By the last write: an image that was written to a partition has an old birth, too.
   const auto isOlder = [&](const FoundPartition* f) { return f->lastWrite + resizer::RaidUse::day < last->lastUse; };
   const auto tellsNoTime = [](const FoundPartition* f) { return f->lastWrite == 0; };
+  const auto tellsOnlyFiles = [&](const FoundPartition* f) {  // old photos may be on a new stick
+    const std::uint32_t type = f->details->fileSystem;
+    return tellsNoTime(f) || resizer::IsFATFamily(type) || type == resizer::FSType::exFat;
+  };
   std::vector<FoundPartition*> older;
   std::ranges::copy_if(finds, std::back_inserter(older), [&](const FoundPartition* f) {
     // Making such a volume erases the second copy of a GPT: what a lost one names is newer.
     return f->isCertain() && f->rivals.empty() && f->start < last->length && isOlder(f) &&
            !isNamedByLostGpt(around, *f);
   });
-  const bool areAllOld = around.partitions.empty() && std::ranges::all_of(finds, isOlder);
-  if (!areAllOld || std::ranges::all_of(older, tellsNoTime)) std::erase_if(older, tellsNoTime);
+  const auto isReserved = [](const holder* partition) { return isReservedByWindows(*partition); };
+  const auto isNewer = [&](const FoundPartition* f) { return f->isCertain() && !isOlder(f); };
+  if (!std::ranges::all_of(around.partitions, isReserved) || std::ranges::any_of(finds, isNewer)) {
+    std::erase_if(older, tellsOnlyFiles);
+  } else if (std::ranges::all_of(older, tellsNoTime)) {
+    older.clear();
+  }
   for (FoundPartition* find : older) {
     find->rivals.emplace_back(last->start, last->start + last->length);
     find->liesIn = Common::fromUtf8(last->kind);

@@ -33,11 +33,17 @@ const SearchRegion* Surroundings::regionAt(std::uint64_t sector) const {
   return found == regions.end() ? nullptr : &*found;
 }
 
+bool isReservedByWindows(const holder& partition) {
+  const Common::Guid* type = partition.getGptTypeGuid();
+  return type && *type == Fdisk::GptType::microsoftReserved;
+}
+
 const SearchRegion* Surroundings::regionFrom(std::uint64_t start) const {
   const holder* over = partitionOver(start);
-  const Common::Guid* type = over ? over->getGptTypeGuid() : nullptr;
-  const bool isCovered = type && *type == Fdisk::GptType::microsoftReserved && mayBeTooShort(*over);
-  return regionAt(isCovered ? over->first + over->count : start);
+  const std::uint64_t end = over ? over->first + over->count : 0;
+  const bool isCovered = over && isReservedByWindows(*over) && mayBeTooShort(*over) &&
+                         std::ranges::count(notes.volumes, end, &ForeignNote::start) == 0;
+  return regionAt(isCovered ? end : start);
 }
 
 const holder* Surroundings::partitionAt(std::uint64_t start) const {

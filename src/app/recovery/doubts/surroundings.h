@@ -15,6 +15,9 @@
 
 using ForeignNote = resizer::ForeignNotes::Volume;
 
+/// Windows makes such a partition when it initialises a disk, and never writes to it.
+bool isReservedByWindows(const holder& partition);
+
 /// Of one disk.
 struct Surroundings {
   /// The finds are the disk's, by start.
