@@ -95,14 +95,14 @@ class lu_api_boot_restore_impl final : public lu_api_boot_restore {
     workspace_->restoreSelection();
   }
 
-  void end(Extent done, const std::set<std::uint32_t>& failingDisks) override {
+  void end(Extent done, const std::set<std::uint32_t>& unfinishedDisks) override {
     // What was to come back and hasn't is left out just as well.
     std::erase_if(leftOut_, [](const LeftOutVolume& each) {
       const DiskPtr disk = engineViews().createDiskInfo(static_cast<std::uint32_t>(each.disk));
       const PartitionPtr there = disk ? disk->findPartitionContaining(each.start) : nullptr;
       return there && there->getStartSector() == each.start;
     });
-    report = restorer_->restore(workspace_, targets_, pairs_, {done, survey_, leftOut_, failingDisks});
+    report = restorer_->restore(workspace_, targets_, pairs_, {done, survey_, leftOut_, unfinishedDisks});
   }
 
   BootReport report;

@@ -37,8 +37,8 @@ class lu_api_boot_restore {
 
   virtual ~lu_api_boot_restore() = default;
   virtual void begin() = 0;
-  /// By their numbers, the disks that take no more writes.
-  virtual void end(Extent done, const std::set<std::uint32_t>& failingDisks) = 0;
+  /// By their numbers, the disks on which a lost partition that was queued isn't back.
+  virtual void end(Extent done, const std::set<std::uint32_t>& unfinishedDisks) = 0;
 };
 
 /// Registers the file systems. Call it once, before everything else.

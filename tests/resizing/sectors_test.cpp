@@ -69,7 +69,7 @@ TEST(GrownVolumes, ArentTakenForTheMirrorThatWasBehindThem) {
     WorkDisk disk(64 * MiB);
     ASSERT_DONE(disk.format({MiB, 24 * MiB}, type, u"grows"));
     disk.setSector((41 * MiB - (64 << 10)) / 512, std::as_bytes(std::span(markOfMirror)));
-    ASSERT_DONE(disk.resize(MiB, 24 * MiB));
+    ASSERT_DONE(disk.resize(MiB, 40 * MiB));
     EXPECT_THAT(disk.cutOut(MiB)->run("blkid -p {}"), HasSubstr("LABEL=\"grows\""));
   }
 }

@@ -203,35 +203,4 @@ void FileRepair::reportUnreadable(const PartitionPtr& partition, const Error& re
   if (isOfSystem && systems.commit().hasChanged(partition)) run_.reportTrouble(systemOn(partition), reason);
 }
 
-bool FileRepair::mayBeUnreadSystem(const PartitionPtr& partition) const {
-  if (!kel::mayHoldUnreadFiles(partition)) return false;
-  const auto holdsSystem = [](const std::string& point) { return point == "/" || point == "/boot"; };
-  const std::string last = readLastMounted(*partition->getDisk(), partition->getStartSector());
-  if (last.starts_with('/')) return holdsSystem(last);
-  return std::ranges::none_of(systems.all(), [&](const LinuxSystem& system) {
-    const Partitions mounted = systems.findMounted(system);
-    const auto mount = std::ranges::find_if(
-        mounted, [&](const PartitionPtr& each) { return each && kel::samePartition(each, partition); });
-    return mount != mounted.end() && !holdsSystem(mountPointOf(system.mounts[mount - mounted.begin()].line));
-  });
-}
-
-void FileRepair::noteUnreadSystems() const {
-  for (const kel::DiskPtr& disk : kel::all(run_.computer->getDisks())) {
-    TextsToWrite numbers;
-    for (const PartitionPtr& each : kel::all(disk->getPartitions())) {
-      const PartitionPtr former = kel::findFormerPartition(run_.context, each);
-      if (former && former->getNumber(0) != each->getNumber(0))
-        numbers.emplace_back(std::to_string(each->getNumber(0)), std::to_string(former->getNumber(0)));
-    }
-    if (numbers.empty()) continue;
-    for (const PartitionPtr& each :
-         filter(kel::all(disk->getPartitions()), [&](const PartitionPtr& one) { return mayBeUnreadSystem(one); })) {
-      const std::string name = Common::toUtf8(each->getSecondName());
-      run_.note(systems.bootingFrom(each).empty() ? WString(u"Linux") : systemOn(each),
-                formatMessage(catalogueTexts[Text::unreadFilesHaveOldNumbers], {name, listTextsToWrite(numbers)}));
-    }
-  }
-}
-
 }  // namespace RestoreAnywhere

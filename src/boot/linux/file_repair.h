@@ -58,8 +58,6 @@ class FileRepair {
   void reportLeftOut(const kel::PartitionPtr& root, const FstabEntry& entry) const;
   /// Only of a partition that a Linux starts from and that this commit has changed: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;
-  /// Of each system in a file system that we can't read, where its files may have old numbers of partitions.
-  void noteUnreadSystems() const;
 
   /// Of the run that has corrected the system's fstab; empty when none has.
   std::string changeIdOf(const kel::PartitionPtr& root) const;
@@ -70,7 +68,6 @@ class FileRepair {
   bool wasSaved(const kel::PartitionPtr& partition, const std::string& path) const;
 
  private:
-  bool mayBeUnreadSystem(const kel::PartitionPtr& partition) const;
   std::string followContents(const std::string& spec, const kel::PartitionPtr& home, const Namer& nameAnew) const;
   std::string followVolume(const std::string& spec, const Namer& nameAnew) const;
 

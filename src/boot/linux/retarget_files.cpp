@@ -37,7 +37,6 @@ void retargetRemainingFiles(FileRepair& repair) {
     kel::traceFailure(retargetCrypttabOn(repair, system));
     kel::traceFailure(retargetFstabOn(repair, system.root));
   }
-  repair.noteUnreadSystems();
 }
 
 }  // namespace RestoreAnywhere

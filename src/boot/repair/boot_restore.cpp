@@ -76,7 +76,7 @@ class boot_restore_impl final : public boot_restore {
                      const std::vector<PartitionPair>& pairs, const CommitFacts& facts) override {
     workspace->saveSelection();
     workspace->setEngineFlag187();
-    RestoreContext context{snapshot_, workspace, pairs, loaderActivations_, facts.leftOut, facts.failingDisks};
+    RestoreContext context{snapshot_, workspace, pairs, loaderActivations_, facts.leftOut, facts.unfinishedDisks};
     addFormerRecords(facts.survey.claims, snapshot_, context.partitionPairs);
 
     BootReport report;

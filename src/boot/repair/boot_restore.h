@@ -14,7 +14,7 @@ struct CommitFacts {
   lu_api_boot_restore::Extent done = lu_api_boot_restore::whole;
   Survey survey;  // what systems know of partitions that were lost before the snapshot
   std::vector<LeftOutVolume> leftOut = {};
-  std::set<std::uint32_t> failingDisks = {};
+  std::set<std::uint32_t> unfinishedDisks = {};
 };
 
 class boot_restore {

@@ -35,7 +35,8 @@ struct RestoreContext {
   std::vector<PartitionPair> partitionPairs;
   std::vector<LoaderActivation> loaderActivations = {};
   std::vector<LeftOutVolume> leftOut = {};
-  std::set<std::uint32_t> failingDisks = {};  // the engine's numbers of those that take no more writes
+  std::set<std::uint32_t> unfinishedDisks =
+      {};  // by the engine's numbers: lost partitions were to come back there and haven't
 };
 
 /// Whether an operation made it from another one.

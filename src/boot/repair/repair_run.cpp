@@ -111,7 +111,7 @@ Error RepairRun::tryToChange(const WString& system, TextId what, const Partition
   const auto refusal = [](TextId why) { return ErrorRecord::createWide(BootError::advice, catalogueTexts[why]); };
   if (!mayChange()) return refusal(Text::repairLeftOut);
   stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
-  if (disk && context.failingDisks.contains(disk->getNumber())) return refusal(Text::repairKeptOffFailingDisk);
+  if (disk && context.unfinishedDisks.contains(disk->getNumber())) return refusal(Text::repairLeftOut);
   if (disk && (isDoubted(*disk, partition->getStartSector()) || isHalfOfMirror(*disk)))
     return refusal(Text::repairKeptOffDoubtedFind);
   const Repair repair = attemptLocked(disk, work);

@@ -20,7 +20,6 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_model.h"
 #include "engine/state/engine_state.h"
-#include "fdisk/buffer.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
 #include "texts/common_errors.h"
@@ -192,7 +191,7 @@ static Error findObstacle(EngineState& state) {
 struct Outcome {
   Error failure;  // the first
   lu_api_boot_restore::Extent done = lu_api_boot_restore::whole;
-  std::set<std::uint32_t> failedDisks;  // where a lost partition couldn't be put back
+  std::set<std::uint32_t> unfinishedDisks;  // where a lost partition wasn't put back
 };
 
 /// Answers their numbers.
@@ -224,17 +223,20 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   const bool goesOnElsewhere = isEachForItself(state);
   const auto unfinished = goesOnElsewhere ? lu_api_boot_restore::partly : lu_api_boot_restore::broken;
   Outcome outcome;
-  outcome.failedDisks = reportGone(gone, outcome.failure);
+  std::set<std::uint32_t> failedDisks = reportGone(gone, outcome.failure);
   const auto cancel = [&] {
     keepFirst(outcome.failure, canceled());
     outcome.done = unfinished;
+    for (auto left = journal.begin(); left != journal.cursor(); ++left) {
+      if (left->placement) outcome.unfinishedDisks.insert(left->placement->disk);
+    }
     return outcome;
   };
   for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
     // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
     if (state.cancelRequested && record.code != EngineCommand::endOperation) return cancel();
-    if (record.placement && outcome.failedDisks.contains(record.placement->disk)) {
+    if (record.placement && failedDisks.contains(record.placement->disk)) {
       record.placement.reset();
       Engine::callEventHook(EngineCommand::setPlacementMode);  // or what follows would pass for it
     }
@@ -255,9 +257,10 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     stddisk* disk = lost ? findDiskByNumber(lost->disk) : nullptr;
     // Nothing is half done on the others when a disk was unplugged.
     if (!disk || !disk->isUnavailable()) outcome.done = unfinished;
+    if (lost) outcome.unfinishedDisks.insert(lost->disk);
     if (!isFatalCommitError(error)) continue;
     if (!lost) break;
-    outcome.failedDisks.insert(lost->disk);
+    failedDisks.insert(lost->disk);
   }
   return outcome;
 }
@@ -283,23 +286,6 @@ static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& g
   state.runningRecord = nullptr;
   state.directMode = false;
   return outcome;
-}
-
-/// One bad sector keeps a partition from coming back, and the rest of the disk may be as good as ever. The last sector
-/// is written as it is: at worst it was a spare copy.
-static bool takesWrites(stddisk& disk) {
-  Fdisk::AlignedBuffer sector(disk.sectorSize());
-  return disk.transfer(IoOp::Read, disk.lastSector(), sector.data(), 1).ok() &&
-         disk.transfer(IoOp::Write, disk.lastSector(), sector.data(), 1).ok() && disk.sync().ok();
-}
-
-static std::set<std::uint32_t> findFailing(const std::set<std::uint32_t>& disks) {
-  std::set<std::uint32_t> failing;
-  for (const std::uint32_t number : disks) {
-    stddisk* disk = findDiskByNumber(number);
-    if (disk && !takesWrites(*disk)) failing.insert(number);
-  }
-  return failing;
 }
 
 /// What is on the disks now is what the next operations begin with.
@@ -357,7 +343,7 @@ void lu_api_commit(lu_api_boot_restore* observer) {
   beginAnew(state);
   if (observer) {
     const EarlierCancelAside aside(state);
-    observer->end(outcome.done, findFailing(outcome.failedDisks));
+    observer->end(outcome.done, outcome.unfinishedDisks);
   }
 
   Error lost = closeAllPartitions();  // those that the observer left open count on the locks

@@ -335,7 +335,7 @@ FileSystemDriver::FilePtr ExtfsDriver::OpenFileObject(InodePtr inode) {
 bool ExtfsDriver::AreMarksWhole() {
   if (areMarksWhole_) return *areMarksWhole_;
   Common::Error error;
-  if (super_.state.value() != Superblock::isClean) error = NewHandlerGuard::run([this] { requireAllMarked(*this); });
+  if (!(super_.state.value() & Superblock::isClean)) error = NewHandlerGuard::run([this] { requireAllMarked(*this); });
   if (error.failed() && error.code() != Common::ErrorCode::fileCorrupt) throw error;
   areMarksWhole_ = error.ok();
   return *areMarksWhole_;

@@ -154,6 +154,7 @@ class NoFSProcessor::MarkedDisk final : public Fdisk::SimpleDisk {
     }
     return disk_.io(operation, first, buffer, count);
   }
+  Common::Error sync() override { return disk_.sync(); }
 
  private:
   Fdisk::SimpleDisk& disk_;

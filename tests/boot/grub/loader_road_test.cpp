@@ -123,16 +123,13 @@ TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
   EXPECT_EQ(disk.digest(), partitions);
 }
 
-TEST(LoaderRoad, GrubFollowsARootThatOnlyItCanReadAndTheUserLearnsWhatToCheck) {
+TEST(LoaderRoad, GrubFollowsARootOnAnExtThatOnlyItCanRead) {
   ShiftingDisk disk;
   disk.fillExt(6, "/", systemFiles(5), "ext4 -O encrypt");
   const std::string partitions = disk.digest();
 
   const RecoveryOutcome outcome = recover({&disk});
   EXPECT_THAT(RecoveryOutcome::lines(outcome.changes), ElementsAre(StartsWith("Linux: the boot loader on")));
-  EXPECT_THAT(
-      RecoveryOutcome::lines(outcome.notes),
-      ElementsAre(testing::AllOf(HasSubstr("can't read"), HasSubstr("\n• 6 in place of 5\n• 7 in place of 6"))));
   EXPECT_EQ(installedPrefix(disk), prefixOf(6));
   EXPECT_EQ(disk.digest(), partitions);
 }

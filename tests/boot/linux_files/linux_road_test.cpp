@@ -107,16 +107,13 @@ TEST(LinuxRoad, AShiftedRootIsFollowedAndNothingElseChanges) {
   }
 }
 
-TEST(LinuxRoad, AShiftedRootIsFollowedWhateverElseStaysLost) {
+TEST(LinuxRoad, AShiftedRootIsFollowedWhateverStaysLostOnOtherDisks) {
   static int begun;
   constexpr char secondTable[] = "disk 1 write at 47104-49151 fails";
   const struct {
     const char* faults;
     bool isCancelled, isFollowed;
-  } cases[] = {{"disk 2 write 1- fails", false, true},
-               {"", true, true},
-               {secondTable, false, true},
-               {"disk 1 sync 1- fails", false, false}};
+  } cases[] = {{"disk 2 write 1- fails", false, true}, {"", true, false}, {secondTable, false, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.isCancelled ? "cancelled" : c.faults);
     ShiftingDisk disk;
@@ -141,7 +138,7 @@ TEST(LinuxRoad, AShiftedRootIsFollowedWhateverElseStaysLost) {
     EXPECT_EQ(disk.readExt(disk.root, menuPath), menuFor(c.isFollowed ? 6 : 5));
     const std::vector<std::string> troubles = outcome.lines(outcome.troubles);
     EXPECT_EQ(troubles.size(), c.isFollowed ? 0u : 1u);
-    EXPECT_THAT(troubles, testing::Each(HasSubstr("can't be written to any more")));
+    EXPECT_THAT(troubles, testing::Each(HasSubstr("Restore the other partitions")));
   }
 }
 
