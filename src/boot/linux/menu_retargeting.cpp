@@ -1,5 +1,6 @@
 #include "boot/linux/menu_retargeting.h"
 
+#include "boot/grub/grub_messages.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux/location_remapping.h"
 #include "boot/linux/os_meta_provider.h"

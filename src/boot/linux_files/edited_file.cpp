@@ -1,6 +1,7 @@
 #include "boot/linux_files/edited_file.h"
 
 #include "boot/files/files.h"
+#include "boot/grub/grub_messages.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux_mapping/retarget_errors.h"
 #include "common/error_codes.h"

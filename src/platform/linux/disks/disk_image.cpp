@@ -45,7 +45,8 @@ class DiskImage final : public DiskSource {
 
   int sync() override {
     const FaultPlan::Outcome outcome = faults_->next(Access::sync);
-    return outcome.error ? outcome.error : DiskSource::sync();
+    // A device that is gone has told so by its writes: they wait until they are on the disk.
+    return outcome.error && !faults_->isGone() ? outcome.error : DiskSource::sync();
   }
 
   std::uint64_t nextData(std::uint64_t offset) const override {
