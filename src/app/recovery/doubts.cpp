@@ -157,6 +157,19 @@ static bool isSwapFile(stddisk& disk, const FoundPartition& find, const std::vec
   });
 }
 
+/// The volume that a reserved partition covers can come back once that is deleted, unless the find has: that was last
+/// used a day or more before it. Else it may be the older one.
+static void addCoveredRival(FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  const auto isRival = [&](const FoundPartition& other) {
+    return other.isHidden && other.disk == find.disk && other.start < find.start && find.start < other.volumeEnd() &&
+           find.lastWrite + resizer::RaidUse::day < other.lastWrite;
+  };
+  const auto rival = std::ranges::find_if(finds, isRival);
+  if (!find.isCertain() || !find.rivals.empty() || find.lastWrite == 0 || rival == finds.end()) return;
+  find.rivals.emplace_back(rival->start, rival->volumeEnd());
+  find.liesIn = resizer::nameOfType(rival->details->fileSystem);
+}
+
 std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchRegion>& regions,
                                       const resizer::ForeignNotes& notes, std::vector<FoundPartition>& finds) {
   // The user may choose while the search goes on. That is no evidence of what the finds are.
@@ -186,6 +199,7 @@ std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchReg
     if (find.disk != disk.getNumber()) continue;
     find.isSwapFile = isSwapFile(disk, find, finds);
     if (find.isSwapFile && find.isCertain()) find.doubt = FoundPartition::Doubt::inOtherFind;
+    if (!find.isHidden) addCoveredRival(find, finds);
   }
   return volumes;
 }

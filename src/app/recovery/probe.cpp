@@ -123,6 +123,7 @@ FoundPartition makeOverlongFind(stddisk& disk, const holder& partition, const Pa
   found.length = found.volumeLength = std::max(volume.fileSystemSize, volume.bootSectorSize);
   found.details = describe(disk, volume, found.length);
   found.primary = true;
+  found.lastWrite = resizer::FindLastWrite(volume).value_or(0);
   found.state = FoundPartition::conflicting;
   found.doubt = FoundPartition::Doubt::overlapsPartition;
   found.liesIn = nameWhatLiesIn(disk, partition.first, found.volumeEnd());
