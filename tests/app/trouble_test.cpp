@@ -216,6 +216,21 @@ TEST(Omissions, SayOnceWhatToDoAboutTheSameObstacle) {
   EXPECT_EQ(count("delete sda2"), 1) << text;
 }
 
+TEST(Conflicts, TellHowTheVolumeUnderAReservedPartitionCanComeBack) {
+  std::vector<FoundPartition> finds(2);
+  for (FoundPartition& find : finds) find.details = std::make_shared<FXQPartitionItem>();
+  FoundPartition &covered = finds[0], &older = finds[1];
+  covered.start = 2048;
+  covered.length = covered.volumeLength = 200000;
+  covered.isHidden = true;
+  covered.doubt = FoundPartition::Doubt::overlapsPartition;
+  covered.liesIn = u"sda1";
+  older.start = 100000;
+  older.length = older.volumeLength = 20000;
+  older.rivals = {{covered.start, covered.volumeEnd()}};
+  EXPECT_THAT(Common::toUtf8(describeConflicts(finds)), testing::HasSubstr("elete sda1, then search again"));
+}
+
 /// It answers after ten minutes. A walk that had to wait for it would run out of patience.
 class SlowDisk : public InTrouble {};
 

@@ -272,8 +272,13 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
       const bool takesItsEntry = find.state == FoundPartition::queued && other.lacksRoom();
       return takesItsEntry || sharedSectors(find.start, find.length, other.start, other.length) != 0;
     };
-    if (!find.rivals.empty()) {
-      lines.push_back(withReason(find));
+    const auto isContestedBy = [&](const FoundPartition& other) {
+      return other.disk == find.disk && std::ranges::count(other.rivals, std::pair(find.start, find.volumeEnd())) != 0;
+    };
+    // It comes back once what covers its start is deleted.
+    const bool isCoveredRival = find.isHidden && std::ranges::any_of(finds, isContestedBy);
+    if (!find.rivals.empty() || isCoveredRival) {
+      lines.push_back(withReason(find, waysTold));
       continue;
     }
     const bool competes = find.isCertain() || find.isNoFile;
