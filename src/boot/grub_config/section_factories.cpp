@@ -10,12 +10,14 @@ using Common::Error;
 struct SectionHead {
   std::string_view keyword, separators;
 
-  /// ConfigError::otherKind for any other line.
+  /// ConfigError::otherKind for any other line. The value may be empty.
   Error read(const std::string& line, std::string& value) const {
     LineTokenizer tokenizer(line);
     std::string word;
     const Error error = tokenizer.nextToken(separators, word);
-    return error.failed() || word != keyword ? configError(ConfigError::otherKind, error) : tokenizer.rest(value);
+    if (error.failed() || word != keyword) return configError(ConfigError::otherKind, error);
+    if (tokenizer.rest(value).failed()) value.clear();
+    return {};
   }
   bool begins(const std::string& line) const {
     std::string value;

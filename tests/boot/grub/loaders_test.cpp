@@ -240,6 +240,23 @@ TEST_F(EmbeddedGrub, BecomesWhatGrubsOwnToolMakesForTheOtherPartition) {
   EXPECT_EQ(sectors.writes, 0u);
 }
 
+TEST_F(EmbeddedGrub, NeedsNoSectorThatCantBeReadBehindIt) {
+  install("(,msdos1)/boot/grub");
+  struct Worn : MemoryDisk {
+    using MemoryDisk::MemoryDisk;
+    Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+      const bool fails = first <= bad && bad < first + count;
+      return fails ? Common::ErrorRecord::create(GrubError::transferFailed)
+                   : MemoryDisk::io(operation, first, buffer, count);
+    }
+    std::uint64_t bad = 0;
+  } worn(8192);
+  std::ranges::copy(sectors.bytes(), worn.bytes().begin());
+  worn.bad = core.size() / 512 + 8;
+  disk->sectors = &worn;
+  EXPECT_TRUE(detectLegacyGrubActivator(layout())->activate(second).ok());
+}
+
 TEST_F(EmbeddedGrub, OnAnotherDiskItChangesOnlyItsOwnBytesOfTheBootSector) {
   install("(,msdos1)/boot/grub");
   MemoryDisk otherSectors(4096);

@@ -306,9 +306,9 @@ TEST(FstabFollows, AMissingOneIsAnErrorButNoTrouble) {
   EXPECT_THAT(report.troubles, IsEmpty());
 }
 
-/// "(hd0,4) /k sda5; …": the place, the kernel and root= of each entry.
+/// "(hd0,4) /k sda5; …": the place, the kernel and root= of each entry, behind one without a name.
 std::string legacyMenuOf(const std::string& entries) {
-  std::string text;
+  std::string text = "title \n\n";
   std::istringstream words(entries);
   for (std::string place, kernel, root; words >> place >> kernel >> root;) {
     text += "title L\nroot " + place + "\nkernel " + kernel + " ro root=/dev/" + root + "\n\n";

@@ -142,7 +142,6 @@ TEST(GrubConfig, NamesComeFromTheDialectsTables) {
 
 TEST(GrubConfig, WhatCantBeReadWholeIsAnError) {
   ConfigPtr config;
-  EXPECT_EQ(Config::loadFromText("title  \n", config).code(), ConfigError::notFound);
   EXPECT_TRUE(Config::loadFromText(std::string(1 << 20, '\n'), config).failed());
   const auto broken = makeBufferFile("title x\n", 8);
   char tooMuch[9];

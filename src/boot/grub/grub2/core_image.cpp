@@ -17,8 +17,6 @@ using Common::Error;
 constexpr std::uint32_t firstSegment = 0x800;
 
 Error decompressCorePart(std::string_view packed, const Grub2::CompressedPart& sizes, std::string& part) {
-  // Each stream begins with a zero, which spares most tries.
-  if (packed.size() < sizes.compressedSize || packed.front() != 0) return grubError(Text::corePartDamaged);
   part.resize(sizes.uncompressedSize);
   if (Error error = lzmaDecompress(part, packed); error.failed()) return error;
   return part.size() == sizes.uncompressedSize ? Error() : grubError(Text::corePartDamaged);
@@ -47,10 +45,17 @@ std::optional<std::size_t> attachUncompressedPart(Grub2::BootInformation& inform
                                                   std::uint32_t sectorSize) {
   const auto sizes = information.compressedPart();
   if (!sizes) return std::nullopt;
-  Error failure;
+  Error failure = grubError(Text::corePartDamaged);
   std::string part;
+  // A disk can be made so that something large unpacks from each place.
+  std::uint64_t mostBytes = 32 << 20;
   for (std::uint64_t place = sizes->firstPlace; place <= sizes->lastPlace; place += paragraph) {
-    failure = decompressCorePart(partOf(image, sectorSize + place, sizes->compressedSize), *sizes, part);
+    const std::string_view packed = partOf(image, sectorSize + place, sizes->compressedSize);
+    const bool beginsLikeStream = packed.size() == sizes->compressedSize && packed.front() == 0;
+    if (!beginsLikeStream) continue;
+    if (sizes->uncompressedSize > mostBytes) break;
+    mostBytes -= sizes->uncompressedSize;
+    failure = decompressCorePart(packed, *sizes, part);
     if (failure.ok() && information.setUncompressedPart(part)) return sectorSize + place;
   }
   traceFailure(makeGrubImageError().setCause(failure));

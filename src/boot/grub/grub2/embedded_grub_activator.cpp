@@ -15,10 +15,20 @@ namespace {
 /// Real mode has no room for a larger image.
 constexpr std::uint64_t mostCoreSectors = 1024;
 
+bool isEmptySector(disk_info& disk, std::uint64_t sector) {
+  try {
+    return readDiskExtents(disk, {{sector, 1}}).find_first_not_of('\0') == std::string::npos;
+  } catch (const Common::Error&) {
+    return false;  // what can't be read may be somebody's
+  }
+}
+
 /// Those that follow the sector within the area, as far as they are nobody's.
 DiskExtent findEmptySectors(disk_info& disk, std::uint64_t first, const DiskExtent& area) {
-  const std::string bytes = readDiskExtents(disk, {{first, std::min(area.end() - first, mostCoreSectors)}});
-  return {first, std::min(bytes.find_first_not_of('\0'), bytes.size()) / disk.getSectorSize()};
+  const std::uint64_t end = std::min(area.end(), first + mostCoreSectors);
+  std::uint64_t next = first;
+  while (next < end && isEmptySector(disk, next)) ++next;
+  return {first, next - first};
 }
 
 }  // namespace
