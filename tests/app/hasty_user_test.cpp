@@ -128,6 +128,31 @@ TEST_F(HastyUser, ACompleteSearchGoesOnAfterBackAndIsNotGivenUpUnasked) {
   EXPECT_TRUE(sees("Will be restored, part0"));
 }
 
+TEST_F(HastyUser, KeepsTheSearchWhenNothingCouldBeWritten) {
+  losePartitions(1);
+  startOnDisk();
+  pass({welcome});
+  press("Let me choose");
+  pass({mode});
+  see("Where shall the search look?");
+  type("space Return");
+  pass({"How thorough shall the search be?"});
+  press("part0");
+  pass({"Will be restored, part0", result});
+  see(summary);
+  {
+    const Program other("flock --no-fork " + disk.path() + " sleep 60");
+    press("Proceed");
+    see("is in use");
+    press("Cancel");
+    see("Nothing was written");
+    press("OK");
+    see(summary);
+  }
+  press("Proceed");
+  see(back);
+}
+
 TEST_F(HastyUser, IsNotToldToOpenWhatTheSystemSeesOnlyAfterARestart) {
   SKIP_WITHOUT_LOOP_DEVICES();
   outputOf(SALVADEX_SCRIPTS "/make-sample-disk " + disk.path());

@@ -32,6 +32,7 @@ INSTANTIATE_TEST_SUITE_P(
         Trouble{"no-rights", {welcome}, "Salvadex isn't allowed to read your disks"},
         Trouble{"refused-disk", {welcome}, "disk2.img can't be opened: Permission denied"},
         Trouble{"unreadable-disk", {welcome}, "disk2.img can't be read"},
+        Trouble{"unreadable-start", {welcome}, "The first sector of disk2.img can't be read"},
         Trouble{"full-disk", {welcome}, "There is no free space to search"},
         Trouble{"locked-disk", {welcome, mode}, "disk1.img is in use by another program"},
         Trouble{"damaged-place", {welcome, mode}, "couldn't be read and may hide a partition"},
@@ -174,6 +175,9 @@ TEST(Outcome, SpeaksOfLostPartitionsOnlyWhereSomeAre) {
   result.notRestored = {find};
   const std::string part = Common::toUtf8(describeOutcome(result, {}));
   EXPECT_NE(part.find("Not restored"), std::string::npos) << part;
+  result.unknown = {find};
+  const std::string unknown = Common::toUtf8(describeOutcome(result, {}));
+  EXPECT_NE(unknown.find("Not restored"), std::string::npos) << unknown;
 }
 
 TEST(Outcome, MissesNothingThatIsOlderThanWhatIsBack) {

@@ -5,7 +5,9 @@
 #include "engine/lu_api.h"
 #include "operations/open_computer.h"
 #include "operations/resize_error_text.h"
+#include "processor/message_format.h"
 #include "resizer/errors.h"
+#include "texts/boot_repair.h"
 #include "texts/dialogs.h"
 
 constexpr FXMapEntry luAppMap[] = {
@@ -115,13 +117,26 @@ std::uint32_t FXQLuApp::commitPending(const std::function<void()>& work) {
 }
 
 std::uint32_t FXQLuApp::commitPending() {
-  return commitPending([this] {
+  startTroubles_.clear();
+  const std::uint32_t code = commitPending([this] {
     runBootRestore();
     commit_->finish();
   });
+  if (!startTroubles_.empty()) {
+    Processor::MessageRecord message;
+    message.text = startTroubles_;
+    message.flags = Processor::Messenger::warningKind | Processor::Messenger::okButton;
+    commit_->callHandler(message);
+  }
+  return code;
 }
 
-void FXQLuApp::runBootRestore() { carryOutPending(*commit_); }
+void FXQLuApp::runBootRestore() {
+  for (const auto& trouble : carryOutPending(*commit_).troubles) {
+    if (!startTroubles_.empty()) startTroubles_ += u"\n\n";
+    startTroubles_ += Processor::formatMessage(catalogueTexts[Text::alsoMayNotStart], {trouble.system, trouble.text});
+  }
+}
 
 void FXQLuApp::finishCommit() {
   if (isCommitCancelled()) commit_->setError(resizer::Canceled());

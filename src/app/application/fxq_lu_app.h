@@ -112,6 +112,7 @@ class FXQLuApp : public FXQuorvexApp {
   Processor::CountedPtr<FXQProgressCommit> progress_;  // while the dialog is there
   std::atomic<bool> isCommitting_ = false;
   bool engineStartFailed_ = false;
+  Common::WString startTroubles_;  // why systems may not start after the last commit
 
   // Of the last question about a partition in use
   std::vector<OpenFiles> lockHolders_;

@@ -48,9 +48,9 @@ CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitI
   result.error = commit.getError();
   result.cancelled = commit.getResultState() == Processor::commitCancelled;
   result.restartRequired = lu_api_get(Ask::restartRequired) != 0;
-  const bool hasBegun = LuProcessor::operationTexts().cursorIndex() != 0;
+  result.hasBegun = LuProcessor::operationTexts().cursorIndex() != 0;
   const std::uint32_t code = result.error.code();
-  result.disksChanged = !hasBegun && (code == EngineError::operationFailed || code == EngineError::noOperation);
+  result.disksChanged = !result.hasBegun && (code == EngineError::operationFailed || code == EngineError::noOperation);
   commit.finish();
 
   // What counts is what the disks say now.
@@ -63,7 +63,7 @@ CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitI
     const auto details = std::make_shared<FXQPartitionItem>();
     details->fill();
     // Without us, a partition there is somebody else's.
-    const bool isBack = hasBegun && details->has(FXQPartitionItem::isPartition) && details->start == find.start;
+    const bool isBack = result.hasBegun && details->has(FXQPartitionItem::isPartition) && details->start == find.start;
     if (isBack) find.details = details;
     (isBack ? result.restored : result.notRestored).push_back(find);
   }

@@ -14,8 +14,9 @@ struct CommitResult {
   Common::Error error;   // the first failure of the tables
   kel::BootReport boot;  // what was done, and wasn't, so that the systems on them start
   bool cancelled = false;
+  bool hasBegun = false;  // else nothing was written
   bool restartRequired = false;
-  bool disksChanged = false;                          // since they were read; nothing was written
+  bool disksChanged = false;                          // since they were read, before anything was written
   std::vector<FoundPartition> restored, notRestored;  // with their new names
   std::vector<FoundPartition> unknown;                // their disk can't be read any more
   std::vector<FoundPartition> blocked;                // weren't queued: the user has to delete something first

@@ -18,7 +18,11 @@ void showLastWindow(FXWindow* owner, const CommitResult& result, const Common::W
                .caption = catalogueTexts[Text::wizardTitle],
                .buttons = Box::buttonOk});
   }
-  if (result.restartRequired && Box::confirm(owner, catalogueTexts[Text::restartQuestion])) {
-    Windows::LayerNT::instance().restartComputer(false);
+  const bool restarts = result.restartRequired && Box::confirm(owner, catalogueTexts[Text::restartQuestion]);
+  if (restarts && Windows::LayerNT::instance().restartComputer(false) != 0) {
+    Box::show({.owner = owner,
+               .flags = Box::kindInformation,
+               .text = catalogueTexts[Text::restartFailed],
+               .buttons = Box::buttonOk});
   }
 }

@@ -191,14 +191,25 @@ int recover_wizard::leaveSummary() {
   WizardSearch& search = *search_->getSearch();
   CommitResult result;
   std::vector<Renaming> renamings;
+  const auto canTryAgain = [&] { return !result.hasBegun && result.unknown.empty(); };
   app_->commitPending([&] {
     result = commitFinds(search.finds, commit);
-    if (result.disksChanged) return;
+    if (result.disksChanged || canTryAgain()) return;
     renamings = search.getRenamings();
     // Only then does the desktop show what the next window tells the user to open.
     search.unlockDisks();
   });
   if (result.disksChanged) return chooseAgain();
+  if (canTryAgain()) {
+    if (!result.cancelled) {
+      Box::show({.owner = this,
+                 .flags = Box::kindWarning | Box::comesUnasked,
+                 .text = describeObstacle(result),
+                 .buttons = Box::buttonOk});
+    }
+    search_->queueOnly(search_->getQueuedPlaces());
+    return leaveResultPage();
+  }
   committed_ = true;
   SearchNews others = news();
   if (result.isWhole()) result.blocked = others.takeBlockedFinds();

@@ -226,7 +226,8 @@ WString warnOfForeignBytes(const RecoveryPlan& plan) {
 WString describeFate(const CommitResult& result) {
   const WString restored = listWithNames(result.restored), others = listWithPlaces(result.notRestored);
   if (!result.unknown.empty()) {
-    return fillText(Text::diskLostInCommit, describeFailure(result.error), listWithPlaces(result.unknown), restored);
+    return fillText(Text::diskLostInCommit, describeFailure(result.error), listWithPlaces(result.unknown), restored,
+                    result.notRestored.empty() ? WString() : others);
   }
   if (result.cancelled) return fillText(Text::recoveryStopped, restored, others);
   if (!result.isWhole()) {
@@ -320,6 +321,10 @@ WString describeUnexplainedSpace(const SearchNews& news, const LuProcessor::Comp
 WString describeRenamings(const std::vector<Renaming>& renamings) {
   if (renamings.empty()) return {};
   return fillText(Text::renamingsToCome, listRenamings(Text::renamingToCome, renamings));
+}
+
+WString describeObstacle(const CommitResult& result) {
+  return fillText(Text::nothingWritten, describeFailure(result.error));
 }
 
 WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition>& finds) {

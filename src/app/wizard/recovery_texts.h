@@ -38,5 +38,7 @@ Common::WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundP
 Common::WString describePlan(const RecoveryPlan& plan);
 /// Asked after Proceed.
 Common::WString askAboutForeignBytes(const RecoveryPlan& plan);
+/// Where nothing was written.
+Common::WString describeObstacle(const CommitResult& result);
 /// The renamings are those that took place.
 Common::WString describeOutcome(const CommitResult& result, const std::vector<Renaming>& renamings);

@@ -10,15 +10,15 @@ namespace vx {
 namespace {
 
 template <class Number>
-bool toNumber(std::string_view text, Number& out) {
+bool toNumber(std::string_view text, Number& out, Number least = 1) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), out);
-  return error == std::errc() && end == text.data() + text.size() && out > 0;
+  return error == std::errc() && end == text.data() + text.size() && out >= least;
 }
 
 /// "7", "7-9" or "7-": the seventh, up to the ninth, and all that follow.
 bool toRange(std::string_view text, Fault& fault) {
   const std::size_t dash = text.find('-');
-  if (!toNumber(text.substr(0, dash), fault.first)) return false;
+  if (!toNumber(text.substr(0, dash), fault.first, std::uint64_t{!fault.isPlaced})) return false;
   if (dash == std::string_view::npos) {
     fault.last = fault.first;
   } else if (text.size() == dash + 1) {
