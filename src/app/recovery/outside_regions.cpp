@@ -6,6 +6,7 @@
 #include "app/recovery/probe.h"
 #include "engine/model/layout.h"
 #include "engine/model/table_io.h"
+#include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 
 /// How far from the start or the end of a volume its signature may lie.
@@ -25,6 +26,10 @@ static std::vector<FoundPartition> lookIntoPartitions(stddisk& disk, const std::
         finds, [&](const FoundPartition& find) { return find.disk == disk.getNumber() && find.start == start; });
   };
   std::vector<FoundPartition> covered = findUnderReserved(disk);
+  for (const FoundPartition& hidden : covered) {
+    if (hidden.details->fileSystem == resizer::FSType::lvm)
+      search.notes->lvmVolumes.emplace(hidden.start, hidden.volumeLength);
+  }
   std::erase_if(covered, [&](const FoundPartition& hidden) { return isKnown(hidden.start); });
   for (const holder* item = disk.holders.head; item; item = item->link.next) {
     if (!item->isPartition() || isKnown(item->first)) continue;

@@ -79,7 +79,8 @@ class ForeignNotes {
   std::map<std::uint64_t, std::uint64_t> guestPartitions;
   /// Start and length of the ext volumes that spare superblocks tell of. They may be long gone.
   std::map<std::uint64_t, std::uint64_t> extVolumes;
-  /// The same of those of LVM that begin in front of all that the table has room for, or where it has a sector itself.
+  /// The same of those of LVM that begin in front of all that the table has room for, under a reserved partition, or
+  /// where the table has a sector itself.
   std::map<std::uint64_t, std::uint64_t> lvmVolumes;
   /// The same of what a hybrid MBR names and no sound GPT does, if anything lies at its start.
   std::map<std::uint64_t, std::uint64_t> hybridPartitions;
