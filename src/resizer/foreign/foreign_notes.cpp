@@ -13,6 +13,7 @@
 #include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
+#include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/guest_table.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/framework/journal_copy.h"
@@ -196,7 +197,10 @@ Measure measureXfs(const Superblock& super) {
 Measure measureBtrfs(const Superblock& super) {
   constexpr std::size_t ownPlace = 48, deviceBytes = 209;
   constexpr std::uint64_t first = 64 << 10;
-  return super.number<le64>(ownPlace) == first ? Measure({first, super.number<le64>(deviceBytes)}) : std::nullopt;
+  if (super.number<le64>(ownPlace) != first || super.place < first) return std::nullopt;
+  return Extent{.before = first,
+                .length = super.number<le64>(deviceBytes),
+                .lastUse = readBtrfsLastUse(super.disk, super.place - first)};
 }
 
 Measure measureF2fs(const Superblock& super) {

@@ -27,7 +27,7 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
 
 /// Whether that was in use when it no longer was, as far as both tell.
 static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
-  std::uint64_t latest = find.birth;
+  std::uint64_t latest = std::max(find.birth, find.lastWrite);
   for (const auto& [place, birth] : find.fileBirths.value_or(resizer::FileBirths())) {
     latest = std::max(latest, birth / 1000);
   }

@@ -1,0 +1,219 @@
+#include "resizer/foreign/btrfs_use.h"
+
+#include <algorithm>
+#include <array>
+#include <boost/endian/buffers.hpp>
+#include <cstddef>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "common/byte_view.h"
+#include "fdisk/buffer.h"
+#include "fdisk/simple_disk.h"
+#include "resizer/ext/checksums.h"
+
+namespace resizer {
+
+namespace {
+
+using boost::endian::little_uint16_buf_t;
+using boost::endian::little_uint32_buf_t;
+using boost::endian::little_uint64_buf_t;
+using Bytes = std::vector<std::byte>;
+
+struct BtrfsSuperblock {
+  static constexpr std::uint64_t place = 64 << 10;
+
+  std::array<std::byte, 80> head;
+  little_uint64_buf_t rootTree, chunkTree;
+  std::array<std::byte, 52> sizes;
+  little_uint32_buf_t nodeSize;
+  std::array<std::byte, 8> otherSizes;
+  little_uint32_buf_t firstChunksSize;  // in bytes
+  std::array<std::byte, 32> features;
+  little_uint16_buf_t checksumType;
+  std::array<std::byte, 3> levels;
+  little_uint64_buf_t device;
+  std::array<std::byte, 602> labels;
+  std::array<std::byte, 2048> firstChunks;  // those in which the tree of all chunks lies: keys and items
+};
+static_assert(offsetof(BtrfsSuperblock, nodeSize) == 148 && offsetof(BtrfsSuperblock, firstChunksSize) == 160 &&
+              offsetof(BtrfsSuperblock, device) == 201 && offsetof(BtrfsSuperblock, firstChunks) == 811);
+
+struct BtrfsKey {
+  static constexpr std::uint8_t root = 132, chunk = 228;
+
+  little_uint64_buf_t object;
+  std::uint8_t type;
+  little_uint64_buf_t offset;
+};
+
+struct BtrfsNode {
+  std::array<std::byte, 4> checksum;
+  std::array<std::byte, 44> restOfChecksumAndId;
+  little_uint64_buf_t ownPlace;
+  std::array<std::byte, 40> owner;
+  little_uint32_buf_t count;
+  std::uint8_t level;  // 0: it holds items, else it leads to other nodes
+};
+static_assert(sizeof(BtrfsNode) == 101);
+
+struct BtrfsItem {
+  BtrfsKey key;
+  little_uint32_buf_t place, size;  // behind the node's head
+};
+
+struct BtrfsChild {
+  BtrfsKey key;
+  little_uint64_buf_t place, generation;
+};
+
+struct BtrfsChunk {
+  static constexpr std::uint64_t holdsTrees = 0x6;
+  static constexpr std::uint64_t isStriped = 0x1C8;  // RAID-0, 10, 5 and 6
+
+  little_uint64_buf_t length, owner, stripeLength, type;
+  std::array<std::byte, 12> alignment;
+  little_uint16_buf_t copies, subStripes;
+};
+
+struct BtrfsCopy {
+  little_uint64_buf_t device, place;
+  std::array<std::byte, 16> deviceId;
+};
+static_assert(sizeof(BtrfsItem) == 25 && sizeof(BtrfsChild) == 33 && sizeof(BtrfsChunk) == 48);
+
+/// Of the folder tree of a subvolume.
+struct BtrfsRoot {
+  std::array<std::byte, 295> head;
+  little_uint64_buf_t lastChange;  // the generation
+  std::array<std::byte, 24> otherChanges;
+  little_uint64_buf_t changeTime;
+  little_uint32_buf_t changeNanoseconds;
+  little_uint64_buf_t birth;
+};
+static_assert(offsetof(BtrfsRoot, changeTime) == 327 && offsetof(BtrfsRoot, birth) == 339);
+
+class BtrfsReader {
+ public:
+  BtrfsReader(Fdisk::SimpleDisk& disk, std::uint64_t start) : disk_(disk), start_(start) {}
+
+  std::uint64_t readLastUse() {
+    const Bytes bytes = read(BtrfsSuperblock::place, 4096);
+    const auto super = Common::ByteView(bytes).at<BtrfsSuperblock>(0);
+    if (!super || super->nodeSize.value() < 4096 || super->nodeSize.value() > 65536) return 0;
+    nodeSize_ = super->nodeSize.value();
+    hasKnownChecksums_ = super->checksumType.value() == 0;
+    device_ = super->device.value();
+    readFirstChunks(*super);
+    visit(super->chunkTree.value(), deepest, [&](const BtrfsKey& key, Common::ByteView item) {
+      if (key.type == BtrfsKey::chunk) addChunk(key, item);
+    });
+    visit(super->rootTree.value(), deepest, [&](const BtrfsKey& key, Common::ByteView item) {
+      const auto root = item.at<BtrfsRoot>(0);
+      if (key.type != BtrfsKey::root || !root) return;
+      lastUse_ = std::max({lastUse_, root->changeTime.value(), root->birth.value()});
+      lastChange_ = std::max(lastChange_, root->lastChange.value());
+    });
+    return lastUse_;
+  }
+
+ private:
+  static constexpr unsigned deepest = 8;
+  static constexpr std::size_t mostNodes = 1024, mostPieces = 1 << 16;  // a volume of 100 TiB has fewer
+
+  /// A copy of a part of the volume's own address space, on this disk.
+  struct Piece {
+    std::uint64_t first, length, place;
+  };
+
+  /// Empty when it can't be read.
+  Bytes read(std::uint64_t place, std::uint64_t length) const {
+    const std::uint64_t size = disk_.sectorSize(), first = (start_ + place) / size, count = length / size;
+    if ((start_ + place) % size != 0 || count == 0 || first > disk_.lastSector() ||
+        count > disk_.lastSector() + 1 - first) {
+      return {};
+    }
+    Fdisk::AlignedBuffer buffer(count * size);
+    if (disk_.io(IoOp::Read, first, buffer.data(), count).failed()) return {};
+    return {buffer.data(), buffer.data() + count * size};
+  }
+
+  void readFirstChunks(const BtrfsSuperblock& super) {
+    const Common::ByteView bytes(super.firstChunks);
+    const std::uint64_t end = std::min<std::uint64_t>(super.firstChunksSize.value(), super.firstChunks.size());
+    for (std::uint64_t place = 0; place < end;) {
+      const auto key = bytes.at<BtrfsKey>(place);
+      const auto chunk = bytes.at<BtrfsChunk>(place + sizeof(BtrfsKey));
+      if (!key || !chunk) return;
+      addChunk(*key, bytes.part(place + sizeof(BtrfsKey)));
+      place += sizeof(BtrfsKey) + sizeof(BtrfsChunk) + chunk->copies.value() * sizeof(BtrfsCopy);
+    }
+  }
+
+  void addChunk(const BtrfsKey& key, Common::ByteView item) {
+    const auto chunk = item.at<BtrfsChunk>(0);
+    if (!chunk || (chunk->type.value() & BtrfsChunk::holdsTrees) == 0) return;
+    if ((chunk->type.value() & BtrfsChunk::isStriped) != 0 && chunk->copies.value() != 1) return;
+    for (std::uint64_t i = 0; i < chunk->copies.value() && pieces_.size() < mostPieces; ++i) {
+      const auto copy = item.at<BtrfsCopy>(sizeof(BtrfsChunk) + i * sizeof(BtrfsCopy));
+      if (!copy) return;
+      if (copy->device.value() == device_)
+        pieces_.push_back({key.offset.value(), chunk->length.value(), copy->place.value()});
+    }
+  }
+
+  Bytes readNode(std::uint64_t address) const {
+    for (const Piece& piece : pieces_) {
+      const std::uint64_t offset = address - piece.first;
+      if (offset >= piece.length) continue;
+      Bytes bytes = read(piece.place + offset, nodeSize_);
+      const auto node = Common::ByteView(bytes).at<BtrfsNode>(0);
+      if (node && node->ownPlace.value() == address && isIntact(bytes)) return bytes;
+    }
+    return {};
+  }
+
+  bool isIntact(const Bytes& node) const {
+    constexpr std::size_t checksumLength = 32;
+    const std::uint32_t sum = ~Ext::crc32c(Ext::crc32cStart, std::span(node).subspan(checksumLength));
+    return !hasKnownChecksums_ || Common::ByteView(node).at<little_uint32_buf_t>(0)->value() == sum;
+  }
+
+  /// Calls the visitor for each item of the tree, but leaves out what hasn't changed since the last use that is known.
+  template <class Visitor>
+  void visit(std::uint64_t address, unsigned levelAbove, const Visitor& visitor) {
+    if (++nodes_ > mostNodes) return;
+    const Bytes bytes = readNode(address);
+    const Common::ByteView view(bytes);
+    const auto node = view.at<BtrfsNode>(0);
+    if (!node || node->level >= levelAbove) return;
+    for (std::uint64_t i = 0; i < node->count.value(); ++i) {
+      if (node->level != 0) {
+        const auto child = view.at<BtrfsChild>(sizeof(BtrfsNode) + i * sizeof(BtrfsChild));
+        if (!child) return;
+        if (child->generation.value() > lastChange_) visit(child->place.value(), node->level, visitor);
+        continue;
+      }
+      const auto item = view.at<BtrfsItem>(sizeof(BtrfsNode) + i * sizeof(BtrfsItem));
+      if (!item) return;
+      visitor(item->key, view.part(sizeof(BtrfsNode) + std::uint64_t{item->place.value()}, item->size.value()));
+    }
+  }
+
+  Fdisk::SimpleDisk& disk_;
+  const std::uint64_t start_;
+  std::uint64_t nodeSize_ = 0, device_ = 0, lastUse_ = 0, lastChange_ = 0;
+  bool hasKnownChecksums_ = false;
+  std::size_t nodes_ = 0;
+  std::vector<Piece> pieces_;
+};
+
+}  // namespace
+
+std::uint64_t readBtrfsLastUse(Fdisk::SimpleDisk& disk, std::uint64_t start) {
+  return BtrfsReader(disk, start).readLastUse();
+}
+
+}  // namespace resizer
