@@ -2,6 +2,7 @@
 #include "app/walk.h"
 #include "app/wizard/recovery_texts.h"
 #include "engine/engine_errors.h"
+#include "texts/left_out.h"
 
 namespace {
 
@@ -228,11 +229,16 @@ TEST(Conflicts, TellHowTheVolumeUnderAReservedPartitionCanComeBack) {
   covered.length = covered.volumeLength = 200000;
   covered.isHidden = true;
   covered.doubt = FoundPartition::Doubt::overlapsPartition;
-  covered.liesIn = u"sda1";
   older.start = 100000;
   older.length = older.volumeLength = 20000;
   older.rivals = {{covered.start, covered.volumeEnd()}};
-  EXPECT_THAT(Common::toUtf8(describeConflicts(finds)), testing::HasSubstr("elete sda1, then search again"));
+  const std::pair<Common::WString, const char*> obstacles[] = {
+      {u"sda1", "delete sda1, then search again"},
+      {catalogueTexts[Text::thePartitionTable], "“fdisk”, then search again"}};
+  for (const auto& [obstacle, wayOut] : obstacles) {
+    covered.liesIn = obstacle;
+    EXPECT_THAT(Common::toUtf8(describeConflicts(finds)), testing::HasSubstr(wayOut));
+  }
 }
 
 /// It answers after ten minutes. A walk that had to wait for it would run out of patience.

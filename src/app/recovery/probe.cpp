@@ -3,6 +3,7 @@
 #include "common/escape_markup.h"
 #include "common/rounding.h"
 #include "engine/lu_api.h"
+#include "engine/model/gpt_copies.h"
 #include "engine/model/layout.h"
 #include "engine/planning/old_table.h"
 #include "fdisk/gpt_types.h"
@@ -174,6 +175,10 @@ std::vector<FoundPartition> findUnderReserved(stddisk& disk) {
   }
   // What lies wholly under it may be left from any time, unless the next one has only lost its start.
   if (finds.empty() || finds.back().volumeEnd() <= end) return {};
+  // Where the table itself is in the way of one, deleting the reserved partition would bring back only the others.
+  if (finds.back().volumeEnd() > disk.lastSector() + 1 - gptSectors(disk)) {
+    for (FoundPartition& find : finds) find.liesIn = catalogueTexts[Text::thePartitionTable];
+  }
   return finds;
 }
 

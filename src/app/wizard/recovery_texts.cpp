@@ -88,9 +88,8 @@ TextId reasonOf(const FoundPartition& find) {
     case Doubt::copyOfPartition:
       return Text::reasonCopyOfPartition;
     case Doubt::overlapsPartition:
-      if (find.isHidden) return Text::reasonUnderReserved;
-      return find.liesIn == catalogueTexts[Text::thePartitionTable] ? Text::reasonOverlapsTable
-                                                                    : Text::reasonOverlapsPartition;
+      if (find.liesIn == catalogueTexts[Text::thePartitionTable]) return Text::reasonOverlapsTable;
+      return find.isHidden ? Text::reasonUnderReserved : Text::reasonOverlapsPartition;
     case Doubt::none:
       break;
   }
@@ -276,7 +275,7 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
     const auto isContestedBy = [&](const FoundPartition& other) {
       return other.disk == find.disk && std::ranges::count(other.rivals, std::pair(find.start, find.volumeEnd())) != 0;
     };
-    // It comes back once what covers its start is deleted.
+    // It comes back once what covers it is gone.
     const bool isCoveredRival = find.isHidden && std::ranges::any_of(finds, isContestedBy);
     if (!find.rivals.empty() || isCoveredRival) {
       lines.push_back(withReason(find, waysTold));
