@@ -216,7 +216,7 @@ bool tableReplacesForeignBytes(std::uint64_t disk) {
 
 bool isTableCopyElsewhere(std::uint64_t number) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
-  return disk && getStyleToBe(*disk) == layoutGpt && hasPartitionOverGptCopy(*disk);
+  return disk && getStyleToBe(*disk) == layoutGpt && isGptCopyKeptOffEnd(*disk);
 }
 
 std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {

@@ -24,7 +24,7 @@ void markConflicts(std::vector<FoundPartition>& finds);
 
 /// Whether the tables that are queued for the disk go over bytes that are neither zeros nor remains of a table.
 bool tableReplacesForeignBytes(std::uint64_t disk);
-/// Whether the second copy of its GPT won't lie at the disk's end, because a partition does.
+/// Whether the second copy of its GPT won't lie at the disk's end, because something else does or may.
 bool isTableCopyElsewhere(std::uint64_t disk);
 
 /// First sector and end of what a hybrid MBR names and the GPT that comes back doesn't, since others lie there.

@@ -66,6 +66,13 @@ std::uint64_t placeInFront(const stddisk& disk) {
   return 0;
 }
 
+bool isGptCopyKeptOffEnd(const stddisk& disk) {
+  const GptTableHolder* gpt = disk.getLayout().gpt();
+  const std::uint64_t copy = gpt ? gpt->table->backupHeader : 0;
+  const bool staysInFront = copy != 0 && copy < disk.lastSector() && isEndTaken(disk);
+  return staysInFront || hasPartitionOverGptCopy(disk) || placeInFront(disk) != 0;
+}
+
 bool liesWhereGptDoes(const stddisk& disk, const LostVolume& volume) {
   if (volume.standing == LostVolume::overwritten && !volume.isChosen) return false;
   return volume.first <= gptSectors(disk) || reachesGptCopy(disk, volume);

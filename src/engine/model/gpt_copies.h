@@ -20,5 +20,7 @@ bool isEndTaken(const stddisk& disk);
 /// Where the header of the second copy belongs on a disk that had a smaller one's GPT, or none and can have no MBR, if
 /// something that was met reaches the end: where it still is, or in front of all partitions. 0: at the end.
 std::uint64_t placeInFront(const stddisk& disk);
+/// Whether the second copy will lie elsewhere than at the disk's end, because something else does.
+bool isGptCopyKeptOffEnd(const stddisk& disk);
 /// Of a disk without a table: whether a GPT would lie on no boot loader and in no volume.
 bool hasRoomForGpt(const stddisk& disk);

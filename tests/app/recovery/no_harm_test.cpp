@@ -1740,16 +1740,18 @@ TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
   }
 }
 
-TEST(GptCopies, AreNamedWhenAPartitionTakesTheirPlace) {
-  for (const std::uint64_t length : {118, 119}) {
+TEST(GptCopies, AreNamedWhenSomethingTakesTheirPlace) {
+  const std::pair<Step, bool> cases[] = {
+      {at(81, 118, ext4), false}, {at(81, 119, ext4), true}, {at(181, 19, luks), true}};
+  for (const auto& [last, isTaken] : cases) {
     DiskImage disk(diskSectors);
-    build(disk, {at(41, 40, ext4), at(81, length, ext4), guestDisk(0, 24 * MiB, {table("label: gpt\\n1M,8M")})});
+    build(disk, {at(41, 40, ext4), last, guestDisk(0, 24 * MiB, {table("label: gpt\\n1M,8M")})});
     SearchedDisk search(disk.path(), undelete_class::quick);
     ASSERT_TRUE(queueChosenPartitions(search.finds));
-    EXPECT_EQ(isTableCopyElsewhere(search.disk()), length == 119);
+    EXPECT_EQ(isTableCopyElsewhere(search.disk()), isTaken);
     EXPECT_EQ(search.commit(), "");
     const std::string complaint = outputOf("sfdisk -d " + disk.path() + " 2>&1 | grep -c 'not on the end'");
-    EXPECT_EQ(complaint, length == 119 ? "1\n" : "0\n");
+    EXPECT_EQ(complaint, isTaken ? "1\n" : "0\n");
   }
 }
 
@@ -1795,6 +1797,7 @@ TEST(GptCopies, LieInFrontWhereAVolumeReachesTheEndOfADiskThatHadNoneAndCanHaveN
     before.put(disk, 0);
     SearchedDisk search(disk.path(), undelete_class::quick);
     EXPECT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_TRUE(isTableCopyElsewhere(search.disk()));
     EXPECT_EQ(search.commit(), "");
     EXPECT_EQ(describeTable(disk), "gpt 1:1+40" + after);
     EXPECT_EQ(changedSectors(before, disk), Sectors({0, 1, 2, MiB - 33, MiB - 1}));
