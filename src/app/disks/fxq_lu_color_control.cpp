@@ -7,7 +7,7 @@ namespace {
 
 constexpr unsigned ID_WELL = 63;
 constexpr TextId names[FXQLuBrowser::colorCount] = {Text::legendPrimary, Text::legendLogical, Text::legendUnallocated,
-                                                    Text::legendUnsupported, Text::legendVolumes};
+                                                    Text::legendOther, Text::legendVolumes};
 
 constexpr FXMapEntry controlMap[] = {fxMap<&FXQLuColorControl::onColorChanged>(SEL_COMMAND, ID_WELL)};
 
