@@ -180,6 +180,26 @@ TEST(Ext, APowerCutWhileADirectoryGrowsLeavesWhatTheCheckAtBootMends) {
   });
 }
 
+TEST(Ext, APowerCutWhileAFileOutgrowsItsInodeKeepsWhatItHad) {
+  for (const std::string& make : {ext2, ext4 + ",^has_journal"}) {
+    SCOPED_TRACE(make);
+    Volume volume(make, 1 << 20, 512), cut(1 << 20);
+    {
+      MountedVolume files(volume);
+      ASSERT_EQ(files.put("/junk", noise(700'000)) | files.sync() | files.rm("/junk") | files.put("/file", ""), 0u);
+      for (const unsigned block : {0, 2, 4, 6}) ASSERT_EQ(files.write("/file", block << 10, noise(1024)), 0u);
+    }
+    const std::string before = MountedVolume(volume).get("/file");
+    TestDisk disk(volume);
+    ASSERT_EQ(MountedVolume(disk.source()).write("/file", 20 << 10, "more"), 0u);
+    atEveryCut(disk, [&] {
+      runTool("cp " + volume.path() + " " + cut.path());
+      cut.run("e2fsck -p {}; [ $? -lt 4 ]");
+      EXPECT_EQ(MountedVolume(cut).get("/file").substr(0, before.size()), before);
+    });
+  }
+}
+
 TEST(Ext, AnImageOfSomeFilesShowsOnlyThose) {
   Volume volume(ext2, 1 << 20, 512);
   debugfs(volume, "mkdir twelve\nmkdir thirteen");

@@ -229,9 +229,7 @@ std::uint64_t DirectoryEntries::MakeRoom(std::string_view name) {
 
 std::span<std::byte> DirectoryEntries::Change(const BlockRef& block, std::uint64_t position, WritePhase phase) {
   if (position / blockSize() < inode_->summaries.size()) inode_->summaries[position / blockSize()].reset();
-  // A new block must be on the disk before the inode makes it part of the directory: what lay there isn't entries.
-  const bool isNew = block.changedFor() == WritePhase::data;
-  return driver_.ChangeFileBlock(block, isNew ? WritePhase::data : phase).subspan(position % blockSize());
+  return driver_.ChangeFileBlock(block, phase).subspan(position % blockSize());
 }
 
 void DirectoryEntries::AddEntry(std::uint64_t room, std::string_view name, std::uint32_t inode, std::uint32_t kind) {

@@ -218,7 +218,9 @@ void ExtfsDriver::CheckFileBlocks(std::uint64_t first, std::uint64_t count) {
 
 std::span<std::byte> ExtfsDriver::ChangeFileBlock(const BlockRef& block, WritePhase phase) {
   CheckFileBlocks(block.first() / sectorsPerBlock(), 1);
-  return block.change(phase);
+  // A new block must be on the disk before anything points to it, for what lay there before isn't ours.
+  const bool isNew = block.changedFor() == WritePhase::data;
+  return block.change(isNew ? WritePhase::data : phase);
 }
 
 void ExtfsDriver::WriteBlockRange(std::uint64_t block, std::uint64_t offset, std::span<const std::byte> data,
