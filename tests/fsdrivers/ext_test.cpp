@@ -131,14 +131,16 @@ TEST(Ext, FeaturesDecideWhetherAVolumeIsReadOrAlsoChanged) {
   }
 }
 
-TEST(Ext, AVolumeThatWasNotShutDownIsChangedOnlyIfAllInUseIsMarked) {
+TEST(Ext, AVolumeThatIsDueForACheckIsChangedOnlyIfAllInUseIsMarked) {
   const std::string withoutJournal = ext4 + ",^has_journal -g 1024";
   const struct {
     std::string make, change;
     std::optional<int> block;  // of the file. The 13th is its map's.
     std::uint32_t ofChanging;
+    int state = 0;
   } cases[] = {
       {ext2, "", {}, 0},
+      {ext2, "freeb ", 7, fileWriteProtected, 3},  // clean, but Linux has found errors
       {ext2, "freeb ", 7, fileWriteProtected},
       {ext2, "freeb ", 12, fileWriteProtected},
       {ext2, "freei file", {}, fileWriteProtected},
@@ -151,7 +153,7 @@ TEST(Ext, AVolumeThatWasNotShutDownIsChangedOnlyIfAllInUseIsMarked) {
     std::string change = each.change;
     if (each.block) change += std::to_string(numberFrom(volume, "bmap file 0") + *each.block);
     SCOPED_TRACE(each.make + ": " + change);
-    debugfs(volume, change + "\nssv state 0");
+    debugfs(volume, change + "\nssv state " + std::to_string(each.state));
     TestDisk disk(volume);
     MountedVolume files(disk.source());
     EXPECT_EQ(files.put("/new", noise(100'000)), each.ofChanging);

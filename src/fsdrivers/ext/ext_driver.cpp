@@ -333,11 +333,13 @@ FileSystemDriver::FilePtr ExtfsDriver::OpenFileObject(InodePtr inode) {
 
 // ---- Writing back
 
-/// Without a journal, a system that wasn't shut down may have written files but not the bitmaps that hold them.
+/// Without a journal, a system that wasn't shut down may have written files but not the bitmaps that hold them. And
+/// Linux calls a volume clean that it has found errors on, also in the bitmaps.
 bool ExtfsDriver::AreMarksWhole() {
   if (areMarksWhole_) return *areMarksWhole_;
   Common::Error error;
-  if (!(super_.state.value() & Superblock::isClean)) error = NewHandlerGuard::run([this] { requireAllMarked(*this); });
+  const unsigned state = super_.state.value() & (Superblock::isClean | Superblock::hasErrors);
+  if (state != Superblock::isClean) error = NewHandlerGuard::run([this] { requireAllMarked(*this); });
   if (error.failed() && error.code() != Common::ErrorCode::fileCorrupt) throw error;
   areMarksWhole_ = error.ok();
   return *areMarksWhole_;
