@@ -370,6 +370,40 @@ TEST(Ext, ADamagedMapLeadsNoChangeIntoTheVolumesOwnStructures) {
   EXPECT_EQ(MountedVolume(volume).mkdir("/lost+found"), fileExists) << "it can still be read";
 }
 
+TEST(Ext, AChangeThatDamageStopsLeavesTheFileWhole) {
+  const struct {
+    std::string damage;
+    std::uint32_t ofTruncating, ofRemoving;
+  } cases[] = {
+      {"sif file blocks 2", 0, 0},  // too few: no reason to stop
+      {"sif file file_acl 900", 0, fileCorrupt},
+      {"zap_block -o 28 -l 4 -p 0xFF MAP", fileCorrupt, fileCorrupt},  // the last of its 20 pointers
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.damage);
+    Volume volume(ext2, 1 << 20, 512);
+    ASSERT_EQ(MountedVolume(volume).put("/file", noise(20 << 10)), 0u);
+    std::string damage = each.damage;
+    if (const std::size_t map = damage.find("MAP"); map != damage.npos) {
+      damage.replace(map, 3, std::to_string(numberFrom(volume, "bmap file 0") + 12));
+    }
+    debugfs(volume, damage);
+    MountedVolume files(volume);
+    EXPECT_EQ(files.truncate("/file", 15 << 10), each.ofTruncating);
+    EXPECT_EQ(files.rm("/file"), each.ofRemoving);
+    EXPECT_EQ(files.sync(), 0u);
+    if (each.ofRemoving == 0) {
+      EXPECT_EQ(extJudges.complaints(volume), "");
+      continue;
+    }
+    EXPECT_EQ(files.put("/new", std::string(1 << 20, 'n')), fileNoSpace);
+    const auto file = files.root().openRead(u"file");
+    std::string kept(15 << 10, '\0');
+    file->readAll(kept.data(), kept.size());
+    EXPECT_TRUE(kept == noise(20 << 10).substr(0, kept.size()));
+  }
+}
+
 TEST(Ext, ADirectoryThatRepeatsItsBlocksIsRefused) {
   Volume volume(ext2, 8 << 20, 512);
   ASSERT_EQ(MountedVolume(volume).put("/lost+found/file", ""), 0u);

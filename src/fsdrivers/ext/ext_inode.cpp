@@ -2,7 +2,7 @@
 
 #include "common/threads.h"
 #include "fsdrivers/ext/ext_driver.h"
-#include "resizer/ext/attribute_block.h"
+#include "resizer/ext/inode_fields.h"
 
 namespace extfs {
 
@@ -231,10 +231,11 @@ void ExtfsInode::Unlink() {
   if (IsDirectory() && links != 2 && links != manyLinks) throw FileIsDirectory();
   if (!IsDirectory() && links > 1) return DropLink();
 
+  ReadXattrHeader();  // or damage there would show only when the data is gone
   driver_.PrepareBlockWrite();
   driver_.RemoveFromOrphans(index_);
   // Also a file of no length may have blocks: those that were set aside for it.
-  if (HasDataBlocks()) RemoveBlocks(0, processor().GetMaxBlocks());
+  if (Ext::hasMap(record_, driver_.superblock())) RemoveBlocks(0, processor().GetMaxBlocks());
   ReleaseXattrBlock();
   Touch();
   SetLinks(0);
@@ -254,17 +255,23 @@ std::uint64_t ExtfsInode::GetXattrBlock() const {
   return high << 32 | record_.attributeBlockLow.value();
 }
 
-void ExtfsInode::ReleaseXattrBlock() {
+std::optional<Ext::AttributeBlockHeader> ExtfsInode::ReadXattrHeader() const {
   const std::uint64_t block = GetXattrBlock();
-  if (block == 0) return;
+  if (block == 0) return std::nullopt;
   driver_.CheckFileBlocks(block, 1);
-  auto header = driver_.GetBlock(block).load<Ext::AttributeBlockHeader>(0);
+  const auto header = driver_.GetBlock(block).load<Ext::AttributeBlockHeader>(0);
   if (!header.isValid()) throw FileCorrupt();
-  header.references = header.references.value() - 1;
-  if (header.references.value() == 0) {
-    driver_.ReleaseBlocks(block, 1);
+  return header;
+}
+
+void ExtfsInode::ReleaseXattrBlock() {
+  std::optional<Ext::AttributeBlockHeader> header = ReadXattrHeader();
+  if (!header) return;
+  header->references = header->references.value() - 1;
+  if (header->references.value() == 0) {
+    driver_.ReleaseBlocks(GetXattrBlock(), 1);
   } else {
-    driver_.GetBlock(block).store(0, header, WritePhase::removal);
+    driver_.GetBlock(GetXattrBlock()).store(0, *header, WritePhase::removal);
   }
   Edit([&](Inode& record) {
     record.attributeBlockLow = 0;

@@ -5,6 +5,7 @@
 #include "fsdrivers/ext/entry_kinds.h"
 #include "fsdrivers/ext/location_processor.h"
 #include "fsdrivers/framework/driver_objects.h"
+#include "resizer/ext/attribute_block.h"
 
 namespace extfs {
 
@@ -130,11 +131,14 @@ class ExtfsInode {
   void SetTime(Seconds seconds, std::size_t extraPlace, std::uint64_t time);
   void NoteChange();
   void SetLinks(std::uint16_t links);
+  /// Throws FileCorrupt when the block that it names holds none.
+  std::optional<Ext::AttributeBlockHeader> ReadXattrHeader() const;
   void ReleaseXattrBlock();
 
   InodeLocationProcessor& processor() const;
   std::uint64_t SizeInBlocks(std::uint64_t size) const;
   void SetBlockCount(Ext::Inode& record, std::uint64_t blocks) const;
+  void LowerBlockCount(Ext::Inode& record, std::uint64_t blocks, std::uint64_t removed) const;
   void RemoveBlocks(std::uint64_t first, std::uint64_t count);
   void ClearRestOfBlock(std::uint64_t offset);
 

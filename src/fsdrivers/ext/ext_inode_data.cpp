@@ -47,6 +47,12 @@ void ExtfsInode::SetBlockCount(Inode& record, std::uint64_t blocks) const {
   if (isHuge) record.sectorsHigh = static_cast<std::uint16_t>(count >> 32);
 }
 
+/// Damage often leaves too low a count, and that must not show only when the blocks are gone.
+void ExtfsInode::LowerBlockCount(Inode& record, std::uint64_t blocks, std::uint64_t removed) const {
+  const std::uint64_t ofAttributes = GetXattrBlock() != 0;
+  SetBlockCount(record, std::max(blocks - std::min(blocks, removed), ofAttributes));
+}
+
 std::uint64_t ExtfsInode::GetAllocatedBytes() const { return GetBlockCount() * driver_.layout().blockSize; }
 
 std::uint64_t ExtfsInode::GetFirstDataSector() const {
@@ -98,7 +104,7 @@ void ExtfsInode::RemoveBlocks(std::uint64_t first, std::uint64_t count) {
   const std::uint64_t blocks = GetBlockCount();
   driver_.PrepareBlockWrite();
   Edit([&](Inode& record) {
-    SetBlockCount(record, blocks - processor().RemoveRange(record.map(), first, count, path_));
+    LowerBlockCount(record, blocks, processor().RemoveRange(record.map(), first, count, path_));
   });
 }
 
@@ -110,7 +116,7 @@ void ExtfsInode::FreeBlockRange(std::uint64_t first, std::uint64_t count) {
 
 void ExtfsInode::CompactMap() {
   const std::uint64_t blocks = GetBlockCount();
-  Edit([&](Inode& record) { SetBlockCount(record, blocks - processor().Compact(record.map(), path_)); });
+  Edit([&](Inode& record) { LowerBlockCount(record, blocks, processor().Compact(record.map(), path_)); });
 }
 
 void ExtfsInode::CheckBlocksAreDistinct() {

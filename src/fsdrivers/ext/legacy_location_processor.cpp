@@ -32,8 +32,10 @@ struct LegacyLocationProcessor::Slot {
   Slot next() const { return {node, index + 1, first + span, span}; }
 };
 
+/// Found whole before anything changes: a damaged map must not lose a part of its blocks.
 struct LegacyLocationProcessor::Removal {
   std::uint64_t first, end;
+  std::vector<Slot> emptied;
   std::vector<resizer::BlockRun> freed;
   std::uint64_t freedBlocks = 0;
   std::set<std::uint64_t> visited;
@@ -138,6 +140,7 @@ void LegacyLocationProcessor::Remove(BlockMap map, const Slot& slot, Removal& re
   const bool goesWhole = removal.first <= slot.first && slot.first + slot.span <= removal.end;
   if (slot.span > 1) {
     if (!removal.visited.insert(block).second) throw FileCorrupt();
+    driver_.CheckFileBlocks(block, 1);
     Slot child = slot.below(driver_.GetBlock(block), std::max(removal.first, slot.first));
     for (; child.peers() > 0 && child.first < removal.end; child = child.next())
       Remove(map, child, removal, !goesWhole);
@@ -145,7 +148,7 @@ void LegacyLocationProcessor::Remove(BlockMap map, const Slot& slot, Removal& re
   if (!goesWhole) return;
   removal.add(block);
   if (removal.freedBlocks >= driver_.layout().blockCount) throw FileCorrupt();
-  if (clearsPointer) SetPointer(map, slot, 0);
+  if (clearsPointer) removal.emptied.push_back(slot);
 }
 
 std::uint64_t LegacyLocationProcessor::RemoveRange(BlockMap map, std::uint64_t first, std::uint64_t count,
@@ -156,6 +159,8 @@ std::uint64_t LegacyLocationProcessor::RemoveRange(BlockMap map, std::uint64_t f
     Remove(map, top, removal, true);
     logical = top.first + top.span;
   }
+  for (const resizer::BlockRun& run : removal.freed) driver_.CheckFileBlocks(run.physical, run.length);
+  for (const Slot& slot : removal.emptied) SetPointer(map, slot, 0);
   return FreeRuns(removal.freed, path);
 }
 
