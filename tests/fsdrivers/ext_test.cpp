@@ -404,6 +404,19 @@ TEST(Ext, AChangeThatDamageStopsLeavesTheFileWhole) {
   }
 }
 
+TEST(Ext, ADirectoryIsMovedOrRemovedWholeOrNotAtAll) {
+  Volume volume(ext2, 1 << 20, 512);
+  debugfs(volume, "mkdir a\nmkdir a/b\nmkdir c\nsif a links_count 2");
+  MountedVolume files(volume);
+  const FileTree before = files.tree();
+  EXPECT_EQ(files.mv("/a/b", "/c/b"), fileCorrupt);
+  EXPECT_EQ(files.rmdir("/a/b"), fileCorrupt);
+  EXPECT_EQ(files.sync(), 0u);
+  EXPECT_EQ(differences(before, extJudges.read(volume)), "");
+  debugfs(volume, "sif a links_count 3");
+  volume.run("e2fsck -fn {}");
+}
+
 TEST(Ext, ADirectoryThatRepeatsItsBlocksIsRefused) {
   Volume volume(ext2, 8 << 20, 512);
   ASSERT_EQ(MountedVolume(volume).put("/lost+found/file", ""), 0u);

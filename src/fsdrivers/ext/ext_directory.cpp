@@ -173,6 +173,7 @@ void ExtfsDirectory::Rename(Name name, DirectoryObject& target, Name targetName)
     DirectoryEntries moved(driver_, inode);
     const std::optional<Entry> parent = moved.LookupName("..");
     if (!parent || parent->inode != entries_.inode().index()) throw FileCorrupt();
+    entries_.inode().RequireSpareLink();
     destination.inode().AddLink();
     moved.Redirect(*parent, destination.inode().index());
     entries_.inode().DropLink();
@@ -203,6 +204,7 @@ void ExtfsDirectory::RemoveEntry(Name name, bool isDirectory) {
   if (inode->IsDirectory() != isDirectory || (isDirectory && DirectoryEntries(driver_, inode).First())) {
     throw FileIsDirectory();
   }
+  if (isDirectory) entries_.inode().RequireSpareLink();
   inode->Unlink();
   entries_.Clear(entry, WritePhase::names);
   if (isDirectory) entries_.inode().DropLink();

@@ -217,10 +217,14 @@ void ExtfsInode::AddLink() {
   SetLinks(stopsCounting ? 1 : links + 1);
 }
 
-void ExtfsInode::DropLink() {
-  const std::uint16_t links = GetLinkField();
+void ExtfsInode::RequireSpareLink() const {
   // A directory's last two go together, in Unlink.
-  if (links <= (IsDirectory() ? 2 : 0)) throw FileCorrupt();
+  if (GetLinkField() <= (IsDirectory() ? 2 : 0)) throw FileCorrupt();
+}
+
+void ExtfsInode::DropLink() {
+  RequireSpareLink();
+  const std::uint16_t links = GetLinkField();
   SetLinks(IsDirectory() && links == manyLinks ? 1 : links - 1);
 }
 

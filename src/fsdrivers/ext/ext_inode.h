@@ -60,6 +60,8 @@ class ExtfsInode {
   /// Throws FileCannotCreate where AddLink would.
   void RequireRoomForLink();
   void AddLink();
+  /// Throws FileCorrupt where DropLink would.
+  void RequireSpareLink() const;
   void DropLink();
   /// One of its names goes. With the last one, so do its blocks and the inode itself.
   void Unlink();
