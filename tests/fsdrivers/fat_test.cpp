@@ -323,6 +323,17 @@ TEST(Fat, DamageIsAnError) {
   }
 }
 
+TEST(Fat, WritingToAFileFreesNothingOfOneThatItsChainRunsInto) {
+  Volume volume = smallFat16();
+  ASSERT_EQ(MountedVolume(volume).put("/A", "a"), 0u);
+  ASSERT_EQ(MountedVolume(volume).put("/B", "b"), 0u);
+  patch(volume, table + 2 * 2, 3, 2);
+  MountedVolume files(volume);
+  ASSERT_EQ(files.write("/A", 0, "A") | files.sync(), 0u);
+  EXPECT_EQ(files.put("/FULL", noise(5 << 20)), fileNoSpace);
+  EXPECT_EQ(files.get("/A") + files.get("/B"), "Ab");
+}
+
 TEST(Fat, NeverFreesTheRootForAFileThatRunsIntoIt) {
   Volume volume = smallFat32();
   ASSERT_EQ(MountedVolume(volume).put("/F", "f"), 0u);

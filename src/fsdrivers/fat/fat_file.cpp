@@ -54,41 +54,52 @@ void File::Write(std::span<const std::byte> data, std::uint64_t offset, std::siz
   if (data.empty()) return;
   if (offset > size_) SetSize(offset);
   driver_.PrepareBlockWrite();
-  if (!chain_->reaches(clustersFor(size_))) throw FileCorrupt();
-  isModified_ = true;
-
   std::uint64_t end = std::min(offset + data.size(), std::max(size_, largestSize()));
-  if (!chain_->grow(clustersFor(end))) {
-    end = chain_->knownLength() * clusterBytes();
-    if (end <= offset) throw FileDiskFull();
-  }
-  // Nothing in a new last cluster is worth keeping.
-  const std::uint64_t slack = clustersFor(end) > clustersFor(size_) ? clustersFor(end) * clusterBytes() - end : 0;
-  while (offset < end) {
-    const FileRange piece = LocateCluster(offset, end - offset);
-    driver_.WriteBytes(piece.offset, data.first(piece.length), offset + piece.length == end ? slack : 0);
-    data = data.subspan(piece.length);
-    offset += piece.length;
-    done += piece.length;
-    size_ = std::max(size_, offset);
+  writeUpTo(end, [&] {
+    if (!chain_->grow(clustersFor(end))) {
+      end = chain_->knownLength() * clusterBytes();
+      if (end <= offset) throw FileDiskFull();
+    }
+    // Nothing in a new last cluster is worth keeping.
+    const std::uint64_t slack = clustersFor(end) > clustersFor(size_) ? clustersFor(end) * clusterBytes() - end : 0;
+    while (offset < end) {
+      const FileRange piece = LocateCluster(offset, end - offset);
+      driver_.WriteBytes(piece.offset, data.first(piece.length), offset + piece.length == end ? slack : 0);
+      data = data.subspan(piece.length);
+      offset += piece.length;
+      done += piece.length;
+      size_ = std::max(size_, offset);
+    }
+  });
+}
+
+/// If it fails, the clusters that it added go again. No others do: after a crash a chain may run on through another
+/// file's.
+template <class Work>
+void File::writeUpTo(std::uint64_t end, Work write) {
+  if (!chain_->reaches(clustersFor(size_))) throw FileCorrupt();
+  const bool mayAdd = !chain_->reaches(clustersFor(end));
+  const std::uint32_t before = chain_->knownLength();
+  isModified_ = true;
+  try {
+    write();
+  } catch (...) {
+    if (mayAdd) chain_->cut(std::max(before, clustersFor(size_)));
+    throw;
   }
 }
 
 void File::growWithZeros(std::uint64_t size) {
-  if (!chain_->reaches(clustersFor(size_))) throw FileCorrupt();
-  const std::uint32_t before = chain_->knownLength();
-  if (!chain_->grow(clustersFor(size))) {
-    chain_->cut(std::max(before, clustersFor(size_)));
-    throw FileDiskFull();
-  }
-  isModified_ = true;
-  const std::uint64_t end = clustersFor(size) * clusterBytes();
-  for (std::uint64_t offset = size_; offset < end;) {
-    const FileRange piece = LocateCluster(offset, end - offset);
-    driver_.WriteBytes(piece.offset, {}, piece.length);
-    offset += piece.length;
-  }
-  size_ = size;
+  writeUpTo(size, [&] {
+    if (!chain_->grow(clustersFor(size))) throw FileDiskFull();
+    const std::uint64_t end = clustersFor(size) * clusterBytes();
+    for (std::uint64_t offset = size_; offset < end;) {
+      const FileRange piece = LocateCluster(offset, end - offset);
+      driver_.WriteBytes(piece.offset, {}, piece.length);
+      offset += piece.length;
+    }
+    size_ = size;
+  });
 }
 
 void File::SetSize(std::uint64_t size) {
@@ -117,7 +128,6 @@ void File::storeEntry() {
 
 void File::Flush() {
   if (!isModified_) return;
-  if (chain_->knownLength() > clustersFor(size_)) chain_->cut(clustersFor(size_));  // left by a write that failed
   storeEntry();
   isModified_ = false;
 }

@@ -31,6 +31,8 @@ class FATDriver::FATFile final : public FileObject {
   std::uint64_t largestSize() const;
   /// Where the file's bytes from this offset on lie on the volume: as many of the wanted ones as follow each other.
   FileRange LocateCluster(std::uint64_t offset, std::uint64_t wanted);
+  template <class Work>
+  void writeUpTo(std::uint64_t end, Work write);
   void growWithZeros(std::uint64_t size);
   void storeEntry();
 
