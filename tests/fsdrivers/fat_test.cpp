@@ -334,6 +334,30 @@ TEST(Fat, WritingToAFileFreesNothingOfOneThatItsChainRunsInto) {
   EXPECT_EQ(files.get("/A") + files.get("/B"), "Ab");
 }
 
+TEST(Fat, AVolumeThatWasNotShutDownIsChangedOnlyIfAllInUseIsMarked) {
+  const struct {
+    const char* what;
+    std::uint32_t cluster, next, ofChanging;
+  } cases[] = {{"all is as it should be", 2, 0xFFFF, 0},
+               {"a directory that counts as free", 2, 0, fileWriteProtected},
+               {"a file that counts as free", 3, 0, fileWriteProtected},
+               {"a file that runs on through another", 3, 4, fileWriteProtected}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Volume volume = smallFat16();
+    ASSERT_EQ(MountedVolume(volume).mkdir("/D"), 0u);
+    for (const char* name : {"/D/F", "/D/G"}) ASSERT_EQ(MountedVolume(volume).put(name, name), 0u);
+    patch(volume, table + 2 * c.cluster, c.next, 2);
+    patch(volume, 37, 1, 1);
+    TestDisk disk(volume);
+    MountedVolume files(disk.source());
+    EXPECT_EQ(files.put("/NEW", "new"), c.ofChanging);
+    EXPECT_EQ(files.sync(), 0u);
+    EXPECT_EQ(disk.writes == 0, c.ofChanging != 0);
+    EXPECT_EQ(files.get("/D/F") + files.get("/D/G"), "/D/F/D/G");
+  }
+}
+
 TEST(Fat, NeverFreesTheRootForAFileThatRunsIntoIt) {
   Volume volume = smallFat32();
   ASSERT_EQ(MountedVolume(volume).put("/F", "f"), 0u);

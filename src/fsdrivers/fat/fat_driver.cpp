@@ -2,6 +2,7 @@
 
 #include "fsdrivers/fat/fat_directory.h"
 #include "fsdrivers/fat/fat_handler.h"
+#include "fsdrivers/fat/marks.h"
 #include "platform/windows/directory_requests.h"
 
 using namespace resizer::Fat;
@@ -155,16 +156,34 @@ void FATDriver::FreeNow(std::uint64_t first, std::uint64_t count) {
 
 // Writing.
 
+bool FATDriver::HasCheckMark() {
+  const BootSector::Description description = bootSector().description();
+  // That byte is boot code on the oldest volumes.
+  return description.hasState() ? description.state & description.checkIsDue : table_->HasCheckMark();
+}
+
+void FATDriver::CheckWritable() {
+  // After a crash a file may be there whose clusters the table calls free, and the next new file would take them.
+  if (!isTableWhole_) {
+    const Common::Error error = NewHandlerGuard::run([this] {
+      if (HasCheckMark()) requireAllTaken(*this);
+    });
+    if (error.failed() && error.code() != Common::ErrorCode::fileCorrupt) throw error;
+    isTableWhole_ = error.ok();
+  }
+  if (!*isTableWhole_) throw readOnlyError(ReadOnlyReason::notShutDown);
+  GetFreeClusterCount();  // changes count from there
+}
+
 bool FATDriver::SetCheckMark(bool marked) {
+  const bool wasMarked = HasCheckMark();
   BootSector boot = bootSector();
   BootSector::Description& description = boot.description();
-  bool wasMarked = false;
   if (description.hasState()) {
-    wasMarked = description.state & description.checkIsDue;
     description.state =
         marked ? description.state | description.checkIsDue : description.state & ~description.checkIsDue;
   } else {
-    wasMarked = table_->SetCheckMark(marked);  // that byte is boot code on the oldest volumes
+    table_->SetCheckMark(marked);
   }
   GetBlocks(0, 1).store(0, boot, WritePhase::allocation);
   return wasMarked;

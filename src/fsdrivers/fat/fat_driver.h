@@ -55,7 +55,8 @@ class FATDriver final : public FileSystemDriverWindows {
   std::uint32_t GetFreeClusterCount();
 
  private:
-  void CheckWritable() override { GetFreeClusterCount(); }  // changes count from there
+  bool HasCheckMark();
+  void CheckWritable() override;
   bool SetCheckMark(bool marked) override;
   void FlushMetadata() override;
   void FreeNow(std::uint64_t first, std::uint64_t count) override;
@@ -71,6 +72,7 @@ class FATDriver final : public FileSystemDriverWindows {
   const std::uint8_t* const filter_;
   const std::uint64_t filterBits_;
   std::unique_ptr<FATHandler> table_;
+  std::optional<bool> isTableWhole_;           // as the volume was found
   std::optional<std::uint32_t> freeClusters_;  // without those that wait to be freed
   std::uint32_t nextFree_ = resizer::Fat::Geometry::firstCluster;
 };

@@ -26,8 +26,9 @@ class FAT12Handler final : public Handler {
   void SetEntry(std::uint32_t cluster, std::uint32_t value) override {
     storeBits<u16>(cluster, mask << shiftOf(cluster), value << shiftOf(cluster));
   }
-  /// The table has no place for it.
-  bool SetCheckMark(bool) override { return false; }
+  // The table has no place for it.
+  bool HasCheckMark() override { return false; }
+  void SetCheckMark(bool) override {}
 
  private:
   static constexpr std::uint32_t mask = 0xFFF;
@@ -42,12 +43,11 @@ class FATXXHandler final : public Handler {
 
   std::uint32_t GetEntry(std::uint32_t cluster) override { return loadWord<Word>(cluster) & mask; }
   void SetEntry(std::uint32_t cluster, std::uint32_t value) override { storeBits<Word>(cluster, mask, value); }
-  bool SetCheckMark(bool marked) override {
-    constexpr std::uint32_t wasShutDown = (mask + 1) / 2;
-    const bool wasMarked = !(GetEntry(1) & wasShutDown);
-    storeBits<Word>(1, wasShutDown, marked ? 0 : wasShutDown);
-    return wasMarked;
-  }
+  bool HasCheckMark() override { return !(GetEntry(1) & wasShutDown); }
+  void SetCheckMark(bool marked) override { storeBits<Word>(1, wasShutDown, marked ? 0 : wasShutDown); }
+
+ private:
+  static constexpr std::uint32_t wasShutDown = (mask + 1) / 2;
 };
 
 }  // namespace

@@ -23,8 +23,9 @@ class FATDriver::FATHandler {
   bool FindFreeRun(ClusterRun& run, std::uint32_t limit, std::uint32_t most);
   std::uint32_t CountFree();
 
-  /// The mark in the table's second entry.
-  virtual bool SetCheckMark(bool marked) = 0;
+  // The mark in the table's second entry
+  virtual bool HasCheckMark() = 0;
+  virtual void SetCheckMark(bool marked) = 0;
 
  protected:
   FATHandler(FATDriver& driver, std::uint64_t windowSectors);
