@@ -6,6 +6,7 @@
 #include "fsdrivers/ext_judges.h"
 #include "fsdrivers/test_disk.h"
 #include "fuzz/damaged_volume.h"
+#include "platform/windows/replace_contents_request.h"
 #include "support/loop_device.h"
 
 namespace {
@@ -163,41 +164,42 @@ TEST(Ext, AVolumeThatIsDueForACheckIsChangedOnlyIfAllInUseIsMarked) {
   }
 }
 
-TEST(Ext, APowerCutWhileADirectoryGrowsLeavesWhatTheCheckAtBootMends) {
-  Volume volume(ext2, 1 << 20, 512), cut(1 << 20);
-  {
-    // New blocks hold what was there before.
-    MountedVolume files(volume);
-    ASSERT_EQ(files.put("/junk", noise(700'000)) | files.sync() | files.rm("/junk") | files.mkdir("/folder"), 0u);
-  }
-  TestDisk disk(volume);
-  {
-    MountedVolume files(disk.source());
-    for (char name = 'a'; name < 'h'; ++name) ASSERT_EQ(files.put("/folder/" + std::string(200, name), ""), 0u);
-  }
-  atEveryCut(disk, [&] {
-    runTool("cp " + volume.path() + " " + cut.path());
-    EXPECT_EQ(MountedVolume(cut).put("/after", ""), 0u);
-    cut.run("e2fsck -p {}; [ $? -lt 4 ]");
-  });
-}
-
-TEST(Ext, APowerCutWhileAFileOutgrowsItsInodeKeepsWhatItHad) {
+TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
+  const std::string contents = noise(15'000), old = noise(15'000, 2);
   for (const std::string& make : {ext2, ext4 + ",^has_journal"}) {
     SCOPED_TRACE(make);
     Volume volume(make, 1 << 20, 512), cut(1 << 20);
     {
+      // New blocks hold what was there before.
       MountedVolume files(volume);
-      ASSERT_EQ(files.put("/junk", noise(700'000)) | files.sync() | files.rm("/junk") | files.put("/file", ""), 0u);
-      for (const unsigned block : {0, 2, 4, 6}) ASSERT_EQ(files.write("/file", block << 10, noise(1024)), 0u);
+      ASSERT_EQ(files.put("/junk", noise(700'000)) | files.sync() | files.rm("/junk"), 0u);
+      ASSERT_EQ(files.mkdir("/old") | files.put("/old/file", old) | files.symlink("x", "/old/link"), 0u);
+      ASSERT_EQ(files.put("/replaced", old) | files.put("/grown", ""), 0u);
+      for (const unsigned block : {0, 2, 4, 6}) ASSERT_EQ(files.write("/grown", block << 10, "piece"), 0u);
     }
-    const std::string before = MountedVolume(volume).get("/file");
+    const std::string pieces = MountedVolume(volume).get("/grown");
     TestDisk disk(volume);
-    ASSERT_EQ(MountedVolume(disk.source()).write("/file", 20 << 10, "more"), 0u);
+    {
+      MountedVolume files(disk.source());
+      ASSERT_EQ(files.write("/grown", 20 << 10, "more than the inode has room for"), 0u);
+      for (char name = 'a'; name < 'f'; ++name) ASSERT_EQ(files.put("/" + std::string(250, name), contents), 0u);
+      ASSERT_EQ(files.rm("/old/file") | files.rm("/old/link") | files.rmdir("/old"), 0u);
+      ASSERT_EQ(files.mkdir("/new") | files.put("/new/file", contents) | files.symlink("x", "/new/link"), 0u);
+      ASSERT_EQ(files.mv("/new/file", "/moved") | files.put("/source", contents), 0u);
+      ReplaceContentsRequest request;
+      request.name = u"replaced";
+      request.source = u"source";
+      files.root().control(request);
+      ASSERT_EQ(files.root().takeError().code(), 0u);
+    }
     atEveryCut(disk, [&] {
       runTool("cp " + volume.path() + " " + cut.path());
+      EXPECT_EQ(MountedVolume(cut).put("/after", "x"), 0u);
       cut.run("e2fsck -p {}; [ $? -lt 4 ]");
-      EXPECT_EQ(MountedVolume(cut).get("/file").substr(0, before.size()), before);
+      MountedVolume files(cut);
+      EXPECT_EQ(files.get("/grown").substr(0, pieces.size()), pieces);
+      EXPECT_THAT(files.get("/replaced"), testing::AnyOf(old, contents));
+      EXPECT_TRUE(!files.root().openRead(u"/moved") || files.get("/moved") == contents);
     });
   }
 }

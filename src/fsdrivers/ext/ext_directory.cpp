@@ -97,6 +97,7 @@ InodePtr ExtfsDirectory::CreateObject(std::string_view name, NewInode wanted, st
   if ((isLink && linkTarget.empty()) || (isDevice(wanted.kind) && wanted.major == 0 && wanted.minor == 0)) {
     throw FileCorrupt();
   }
+  if (driver_.IsInodeHidden(entries_.inode().index())) driver_.ShowInodes();
   // Whatever can be refused is refused before there is an inode.
   namesOfKind(wanted.kind);
   const std::uint64_t blocks = isDirectory ? 1 : ExtfsInode::BlocksForSymlink(linkTarget, driver_.layout().blockSize);
@@ -113,6 +114,7 @@ InodePtr ExtfsDirectory::CreateObject(std::string_view name, NewInode wanted, st
     DirectoryEntries::InitializeDirectoryBlock(driver_, *inode, parent.index());
     parent.AddLink();
   }
+  driver_.HideInode(inode->index());
   inode->AddLink();
   entries_.AddEntry(room, name, inode->index(), wanted.kind);
   return inode;
@@ -168,6 +170,7 @@ void ExtfsDirectory::Rename(Name name, DirectoryObject& target, Name targetName)
   const InodePtr inode = driver_.GetInode(entry->inode);
   const std::uint32_t kind = inode->GetKind();
 
+  driver_.ShowInodes();  // a file that takes another's place must be whole
   const std::uint64_t room = destination.MakeRoom(newName);
   if (kind == EntryKind::directory && &destination.inode() != &entries_.inode()) {
     DirectoryEntries moved(driver_, inode);
@@ -188,9 +191,6 @@ void ExtfsDirectory::ReplaceContents(Name name, Name source) {
     if (file->GetKind() != EntryKind::file || other->GetKind() != EntryKind::file) throw FileWrongKind();
     if (file == other || ExtfsInodeCache::IsInUse(file) || ExtfsInodeCache::IsInUse(other)) throw FileInUse();
     file->ExchangeData(*other);
-    // e2fsck clears an inode that has lost its name by itself only when it is empty.
-    other->Resize(0);
-    driver_.WriteBackDirtyBlocks();
   }
   RemoveFile(source);
 }
@@ -204,7 +204,10 @@ void ExtfsDirectory::RemoveEntry(Name name, bool isDirectory) {
   if (inode->IsDirectory() != isDirectory || (isDirectory && DirectoryEntries(driver_, inode).First())) {
     throw FileIsDirectory();
   }
-  if (isDirectory) entries_.inode().RequireSpareLink();
+  if (isDirectory) {
+    entries_.inode().RequireSpareLink();
+    driver_.ShowInodes();  // what was in it must go first
+  }
   inode->Unlink();
   entries_.Clear(entry, WritePhase::names);
   if (isDirectory) entries_.inode().DropLink();

@@ -5,6 +5,7 @@
 #include "fsdrivers/ext/ext_file.h"
 #include "fsdrivers/ext/marks.h"
 #include "resizer/ext/checksums.h"
+#include "resizer/ext/inode_fields.h"
 #include "resizer/framework/checksums.h"
 #include "resizer/recognition.h"
 
@@ -295,6 +296,8 @@ void ExtfsDriver::RemoveFromOrphans(std::uint32_t index) {
 }
 
 void ExtfsDriver::FreeNow(std::uint64_t first, std::uint64_t count) {
+  // Before the bitmaps. What they lead to is on the disk already.
+  for (const auto& [index, place] : std::exchange(hiddenInodes_, {})) place.block.change(WritePhase::data);
   if (first < firstInodeUnit) return GetBlockAllocator().FreeRun(first, count);
   waitingInodes_ -= count;
   GetInodeAllocator().FreeRun(first - firstInodeUnit, count);
@@ -317,6 +320,37 @@ ExtfsDriver::InodePlace ExtfsDriver::GetInodeBlock(std::uint32_t index) {
 
 InodePtr ExtfsDriver::CreateInode(const NewInode& wanted) {
   return inodes_.CreateCachedInode(GetInodeAllocator().AllocateObject(wanted.kind), wanted);
+}
+
+void ExtfsDriver::HideInode(std::uint32_t index) {
+  if (hiddenInodes_.empty()) FreeLater(firstInodeUnit + index, 0);  // so that FreeNow() comes when all names are there
+  hiddenInodes_.try_emplace(index, GetInodeBlock(index));
+}
+
+void ExtfsDriver::ShowInodes() {
+  if (!hiddenInodes_.empty()) ReclaimFreedSpace();
+}
+
+void ExtfsDriver::WriteBack(std::uint64_t first, std::span<const std::byte> sectors) {
+  std::vector<std::byte> stored;
+  for (const auto& [index, place] : hiddenInodes_) {
+    const std::uint64_t start = (place.block.first() - first) * GetBlockSize();
+    if (place.block.first() < first || start >= sectors.size()) continue;
+    if (stored.empty()) stored.assign(sectors.begin(), sectors.end());
+    const std::span<std::byte> record = std::span(stored).subspan(start + place.offset);
+    auto inode = inodeIn(record);
+    if (inode.type() == Inode::regularFile) {
+      GetLocationProcessor(inode.flags.value()).InitializeMap(inode.map());
+      inode.sizeLow = inode.sizeHigh = inode.sectorsLow = inode.deletionTime = Ext::u32(0);
+      inode.sectorsHigh = 0;
+      inode.links = std::max<std::uint16_t>(inode.links.value(), 1);
+    } else {
+      inode.links = 0;
+      inode.deletionTime = inode.changeTime;
+    }
+    store(record, inode);
+  }
+  FileSystemDriver::WriteBack(first, stored.empty() ? sectors : stored);
 }
 
 InodeLocationProcessor& ExtfsDriver::GetLocationProcessor(std::uint32_t inodeFlags) {

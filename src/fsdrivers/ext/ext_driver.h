@@ -108,6 +108,15 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   bool IsInodeExcluded(std::uint32_t index) const;
   InodePtr GetInode(std::uint32_t index) { return inodes_.GetCachedInode(index); }
   InodePtr CreateInode(const NewInode& wanted);
+
+  // A power cut between an inode and its name leaves an inode that only a person can have cleared at the next boot. So
+  // until its new name is on the disk, or its old one gone from there, the disk gets an empty file in its place, which
+  // the check clears by itself. It gets nothing in the place of what is no plain file.
+  void HideInode(std::uint32_t index);
+  bool IsInodeHidden(std::uint32_t index) const { return hiddenInodes_.contains(index); }
+  /// For changes that must find all names and contents on the disk: writes back unless they are there.
+  void ShowInodes();
+
   InodeLocationProcessor& GetLocationProcessor(std::uint32_t inodeFlags);
   /// The one object of that file.
   FilePtr OpenFileObject(InodePtr inode);
@@ -130,6 +139,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   bool SetCheckMark(bool marked) override;
   void FlushMetadata() override;
   void FreeNow(std::uint64_t first, std::uint64_t count) override;
+  void WriteBack(std::uint64_t first, std::span<const std::byte> sectors) override;
   void WriteBackGroupDescriptors();
   void WriteBackSuperblock();
 
@@ -142,6 +152,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   std::optional<bool> areMarksWhole_;           // as the volume was found
   std::uint64_t freeBlocks_ = 0, freeInodes_ = 0;
   std::uint64_t waitingInodes_ = 0;
+  std::map<std::uint32_t, InodePlace> hiddenInodes_;
 
   LegacyLocationProcessor legacyMaps_{*this};
   ExtentsLocationProcessor extentMaps_{*this};

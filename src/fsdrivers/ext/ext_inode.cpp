@@ -241,14 +241,13 @@ void ExtfsInode::Unlink() {
   // Also a file of no length may have blocks: those that were set aside for it.
   if (Ext::hasMap(record_, driver_.superblock())) RemoveBlocks(0, processor().GetMaxBlocks());
   ReleaseXattrBlock();
+  driver_.HideInode(index_);
   Touch();
   SetLinks(0);
-  Edit(
-      [](Inode& record) {
-        record.sizeLow = record.sizeHigh = u32(0);
-        record.deletionTime = record.accessTime;
-      },
-      WritePhase::removal);
+  Edit([](Inode& record) {
+    record.sizeLow = record.sizeHigh = u32(0);
+    record.deletionTime = record.accessTime;
+  });
   driver_.ReleaseInode(index_, kind);
 }
 

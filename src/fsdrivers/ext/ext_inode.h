@@ -117,13 +117,10 @@ class ExtfsInode {
 
   /// Applies a change to a copy of the record, which counts only if the change ends well.
   template <class Change>
-  void Edit(Change change, WritePhase phase = WritePhase::records) {
+  void Edit(Change change) {
     auto record = block_.load<Ext::Inode>(offset_);  // the driver may have changed its link to the next orphan
     change(record);
-    WriteBack(record, phase);
-  }
-  void WriteBack(const Ext::Inode& record, WritePhase phase) {
-    block_.store(offset_, record, phase);
+    block_.store(offset_, record, WritePhase::records);
     record_ = record;
   }
 
