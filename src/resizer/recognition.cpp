@@ -223,9 +223,15 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   std::unique_ptr<FSProcessor> processor;
   // A later version may have its folders elsewhere.
   if (runEntry([&] { processor = RecogniseFileSystem(partition, found, Unreadable::isZeros); }).failed()) return false;
-  bool hasFolders = false;
-  const Common::Error error = runEntry([&] { hasFolders = processor->HasRootFolder(); });
-  return !hasFolders && error.code() != ErrorCode::readFailed && error.code() != ErrorCode::canceled;
+  const auto isLost = [&] {
+    bool hasFolders = false;
+    const Common::Error error = runEntry([&] { hasFolders = processor->HasRootFolder(); });
+    return !hasFolders && error.code() != ErrorCode::readFailed && error.code() != ErrorCode::canceled;
+  };
+  if (!isLost()) return false;
+  // The zeros of a bad sector prove nothing. On a dying disk each try takes long, so only now is it asked for again.
+  processor->skipUnreadable(false);
+  return isLost();
 }
 
 bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition) {

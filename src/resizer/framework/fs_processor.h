@@ -175,7 +175,7 @@ class FSProcessor {
   /// Runs once, on whichever thread writes first. What refuses before that has left the disk as it was.
   void beforeFirstWrite(std::function<void()> prepare) { beforeFirstWrite_ = std::move(prepare); }
   /// For a look that changes nothing: unreadable sectors may count as zeros, whatever they hold.
-  void skipUnreadable() { skipsUnreadable_ = true; }
+  void skipUnreadable(bool skips = true) { skipsUnreadable_ = skips; }
   /// From here on the operation ends as a whole: what it changes must not stay half done.
   void DisableCancel() { cancelFlag_ = nullptr; }
 

@@ -2183,6 +2183,20 @@ TEST(DamagedPlaces, DontProveThatAMirrorIsGone) {
   }
 }
 
+TEST(DamagedPlaces, DontMakeAVolumeOneThatWasOverwritten) {
+  const std::string mftOfNtfs = "read at 2080 fails", groupsOfExt4 = "read at 2056 fails";
+  for (const auto& [command, fault] : {std::pair(ntfs, mftOfNtfs), {ext4, groupsOfExt4}}) {
+    DiskImage disk(diskSectors);
+    build(disk, {emptyTable, at(50, 20, oldExt4), at(1, 100, command)});
+    setenv("SALVADEX_FAULTS", fault.c_str(), 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    queueChosenPartitions(search.finds);
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), "dos 1:1+100") << fault;
+  }
+}
+
 TEST(DamagedPlaces, HoldTheSearchUpOnceForAllFinds) {
   DiskImage disk(diskSectors);
   build(disk, {table("label: gpt\\n31M,100M"), shell("sgdisk -h 1 $disk"), encrypted(31), zeroed(1, 33),
