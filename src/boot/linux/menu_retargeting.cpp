@@ -106,9 +106,14 @@ class MenuRetargeting {
   bool hasOldKernel(const Entry& each) const {
     const std::string path = each.entry->kernelPath();
     kel::PartitionRoot files(each.kernelPartition ? each.kernelPartition : file_.partition);
-    const auto image = kel::openPartitionPath(files, path);
-    if (!image) traceStep(Text::kernelImageNotOpened, {path});
-    return image && isOldKernel(readKernelVersion(*image, each.entry->isModuleKernel() ? path : ""));
+    try {
+      if (const auto image = kel::openPartitionPath(files, path))
+        return isOldKernel(readKernelVersion(*image, each.entry->isModuleKernel() ? path : ""));
+    } catch (const Error& error) {  // an update leaves it empty where the volume is full
+      kel::traceFailure(error);
+    }
+    traceStep(Text::kernelImageNotOpened, {path});
+    return false;
   }
 
   static void removeObsoleteOptions(BootEntry& entry) {

@@ -488,6 +488,7 @@ TEST(MenuFollows, InAnotherFormWhereItsRootHasLeftItsLogicalVolume) {
   const struct {
     std::string kernel, version, initrd, root;
   } cases[] = {{std::string(2048, ' '), "12.15", "initrd /i", "UUID=11111111-1111-1111-1111-111111111111"},
+               {"", "12.15", "initrd /i", "UUID=11111111-1111-1111-1111-111111111111"},
                {oldKernel, "12.15", "initrd /i", "LABEL=system"},
                {oldKernel, "4.0", "initrd /i", "/dev/sda1"},
                {oldKernel, "12.15", "", "PARTUUID=00001001-01"}};
