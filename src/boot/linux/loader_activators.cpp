@@ -88,9 +88,10 @@ PartitionPtr GrubActivator::findMovedStage(const Place& place) const {
 }
 
 void GrubActivator::activateLoader(const Place& place, const PartitionPtr& target, bool changesFile) {
-  const PartitionPtr changed = place.esp ? place.esp : target;
+  const PartitionPtr changed = place.esp ? place.esp : target, real = files_.realViewOf(changed);
   run_.change(kel::nameOfLinuxOn(target), Text::changedBootLoader, changed, [&]() -> kel::Repair {
-    if (const Error asleep = changesFile ? checkAwake(changed) : Error(); asleep.failed()) return {asleep};
+    if (const Error asleep = changesFile ? checkAwake(real ? real : changed) : Error(); asleep.failed())
+      return {asleep};
     try {
       const auto layout = MappedLayout::create(layouts_, place.disk, place.sectors, target);
       const kel::ActivatorPtr activator = place.directory

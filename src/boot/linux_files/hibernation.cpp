@@ -45,8 +45,8 @@ bool isSleepingFile(const PartitionPtr& root, const std::string& path) {
   return holdsSleepingSystem(page);
 }
 
-bool sleeps(const LinuxSystems& systems, const LinuxSystem& system) {
-  const std::vector<PartitionPtr> mounted = systems.findMounted(system);
+/// mounted: a partition for each of its mounts.
+bool sleeps(const LinuxSystem& system, const Partitions& mounted) {
   for (std::size_t i = 0; i < mounted.size(); ++i) {
     const FstabEntry& line = system.mounts[i].line;
     if (line.vfstype != "swap") continue;
@@ -64,7 +64,10 @@ Common::Error checkAwake(const PartitionPtr& partition) {
     return kel::bootError(kel::BootError::hibernated);
   }
   const LinuxSystems systems({.all = kel::partitionsOf(*disk->getComputer())});
-  const auto sleepsHere = [&](const LinuxSystem& each) { return isOnDisk(each.root, disk) && sleeps(systems, each); };
+  const auto sleepsHere = [&](const LinuxSystem& each) {
+    const Partitions mounted = systems.findMounted(each);
+    return (isOnDisk(each.root, disk) || contains(mounted, partition)) && sleeps(each, mounted);
+  };
   const bool isAsleep =
       std::ranges::any_of(neighbours, isSleepingPartition) || std::ranges::any_of(systems.all(), sleepsHere);
   return isAsleep ? makeError(kel::BootError::hibernated, Text::linuxIsHibernated) : Common::Error();

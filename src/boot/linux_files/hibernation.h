@@ -5,7 +5,8 @@
 
 namespace RestoreAnywhere {
 
-/// Fails with BootError::hibernated when a system of the partition's disk sleeps, and may have the partition mounted.
+/// Fails with BootError::hibernated when a system sleeps that lies on the partition's disk, or mounts the partition.
+/// Its swap area may be on any disk that the partition's computer shows.
 [[nodiscard]] Common::Error checkAwake(const kel::PartitionPtr& partition);
 
 }  // namespace RestoreAnywhere

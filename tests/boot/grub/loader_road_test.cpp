@@ -243,19 +243,41 @@ TEST(LoaderRoad, TheLoaderOfASystemThatIsRunningFollowsToo) {
   EXPECT_EQ(installedPrefix(disk), prefixOf(6));
 }
 
+/// GRUB for UEFI knows the root as partition 2, which another one is now.
+struct TakenNumberDisk : LinuxDisk {
+  TakenNumberDisk(const std::string& image, const std::string& fstab) : LinuxDisk("label: gpt\n,8M,U\n,8M,L\n") {
+    fillFat(1, {{"EFI/debian/grubx64.efi", image}});
+    fillExt(2, "/", rootFiles(fstab) + Files{{"boot/grub/grub.cfg", ""}});
+    deletePartitions("2");
+    runTool("sgdisk -n 2:40M:+4M " + path());
+  }
+};
+
 TEST(LoaderRoad, ASignedLoaderThatMissesItsPartitionStaysAndIsATrouble) {
   constexpr std::size_t sizeOfCertificatesAt = 300;
   std::string image = makeGrub2Image("x86_64-efi", "(,gpt2)/boot/grub");
   image[sizeOfCertificatesAt] = 8;
-  LinuxDisk disk("label: gpt\n,8M,U\n,8M,L\n");
-  disk.fillFat(1, {{"EFI/debian/grubx64.efi", image}});
-  disk.fillExt(2, "/", rootFiles("") + Files{{"boot/grub/grub.cfg", ""}});
-  disk.deletePartitions("2");
-  runTool("sgdisk -n 2:40M:+4M " + disk.path());
+  TakenNumberDisk disk(image, "");
   const std::string before = disk.digest();
 
   expectTrouble(recover({&disk}), "It is signed");
   EXPECT_EQ(disk.digest(), before);
+}
+
+TEST(LoaderRoad, ALoaderInAFileStaysWhileItsSystemSleepsOnAnotherDisk) {
+  for (const bool sleeps : {false, true}) {
+    LinuxDisk other("label: dos\n2048,2M,S\n");
+    other.fillSwap(1);
+    if (sleeps) runTool("printf S1SUSPEND | dd status=none conv=notrunc bs=1 seek=1052662 of=" + other.path());
+    TakenNumberDisk disk(makeGrub2Image("x86_64-efi", "(,gpt2)/boot/grub"),
+                         "UUID=" + other.uuid(1) + " none swap sw\n");
+    const std::string before = disk.digest();
+
+    const RecoveryOutcome outcome = recover({&disk, &other});
+    EXPECT_EQ(disk.digest() == before, sleeps);
+    EXPECT_THAT(RecoveryOutcome::lines(outcome.troubles), testing::Each(HasSubstr("hibernated")));
+    EXPECT_EQ(outcome.troubles.empty(), !sleeps);
+  }
 }
 
 }  // namespace

@@ -346,6 +346,24 @@ TEST(MenuFollows, EachEntryItsOwnSystem) {
   }
 }
 
+TEST(MenuFollows, NotWhileASystemOfAnotherDiskSleepsThatMountsItsPartition) {
+  for (const bool sleeps : {false, true}) {
+    MadeLinux system("05ext 56/boot");
+    const auto other = system.addDisk("11root 22swap");
+    system.root->files->put("etc/fstab",
+                            "UUID=21212121-2121-2121-2121-212121212121 / ext4 defaults\n"
+                            "UUID=16161616-1616-1616-1616-161616161616 /boot ext4 defaults\n"
+                            "UUID=22222222-2222-2222-2222-222222222222 none swap defaults\n");
+    if (sleeps) system.write(*other->partitions[1], 4086, "S1SUSPEND");
+    MemoryDir& boot = *system.at(6).files;
+    boot.put("k", "");
+    boot.put("grub/menu.lst", legacyMenuOf("(hd0,4) /k sdb1"));
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(boot.contents("grub/menu.lst"), legacyMenuOf(sleeps ? "(hd0,4) /k sdb1" : "(hd0,5) /k sdb1"));
+    EXPECT_THAT(troublesOf(report), testing::HasSubstr(sleeps ? "hibernated" : ""));
+  }
+}
+
 TEST(MenuFollows, WhereItsOwnEntriesGoByUuids) {
   const auto menuFor = [](const std::string& neighbour) {
     const auto entry = [](const std::string& search, const std::string& rest) {
