@@ -155,7 +155,13 @@ class SharedOptions final : public LoaderEntry {
 class LoaderEntries final : public LinuxBoot {
  public:
   LoaderEntries(std::vector<std::unique_ptr<EditedFile>> files, std::unique_ptr<EditedFile> variables) {
-    for (auto& file : files) entries_.push_back(std::make_shared<LoaderEntry>(std::move(file)));
+    for (auto& file : files) {
+      try {
+        entries_.push_back(std::make_shared<LoaderEntry>(std::move(file)));
+      } catch (const Error& error) {
+        readError_ = error;
+      }
+    }
     const auto sharing =
         std::ranges::find_if(entries_, [](const auto& each) { return each->hasParameter("$kernelopts"); });
     if (!variables || sharing == entries_.end()) return;
@@ -214,10 +220,15 @@ std::unique_ptr<rio_dir> openFolder(i_dir& root, const std::string& path) {
 
 std::vector<std::string> listLoaderEntries(i_dir& root, const std::string& folder) {
   std::vector<std::string> names;
+  const auto isFile = [&](const std::string& name) {
+    const auto entry = kel::resolveEntry(root, Common::fromUtf8(folder + '/' + name));
+    return entry && entry->kind == EntryKind::file;
+  };
   const auto directory = openFolder(root, folder);
   for (const auto entry = directory ? directory->list() : nullptr; entry && !entry->hasError(); entry->next()) {
     const std::string name = Common::toUtf8(entry->name());
-    if (name.ends_with(".conf") && names.size() < mostEntries) names.push_back(name);
+    const bool isEntry = name.ends_with(".conf") && (entry->type() == EntryKind::file || isFile(name));
+    if (isEntry && names.size() < mostEntries) names.push_back(name);
   }
   std::ranges::sort(names, std::greater());
   return names;
@@ -231,10 +242,8 @@ std::string findLoaderEntries(i_dir& root) {
 }
 
 std::unique_ptr<LinuxBoot> openLoaderEntries(std::vector<std::unique_ptr<EditedFile>> files,
-                                             std::unique_ptr<EditedFile> variables) try {
+                                             std::unique_ptr<EditedFile> variables) {
   return std::make_unique<LoaderEntries>(std::move(files), std::move(variables));
-} catch (const Error& error) {
-  throw makeError(RetargetError::menuNotRead, Text::linuxMenuNotChanged).setCause(error);
 }
 
 }  // namespace RestoreAnywhere

@@ -10,8 +10,8 @@ std::string findLoaderEntries(i_dir& root);
 /// Their names, the newest kernel's first.
 std::vector<std::string> listLoaderEntries(i_dir& root, const std::string& folder);
 
-/// One menu of all these files, in their order. GRUB's variables, if it has any, may hold options that the entries
-/// share. Throws RetargetError::menuNotRead.
+/// One menu of all these files that can be read, in their order. GRUB's variables, if it has any, may hold options that
+/// the entries share.
 std::unique_ptr<LinuxBoot> openLoaderEntries(std::vector<std::unique_ptr<EditedFile>> files,
                                              std::unique_ptr<EditedFile> variables = nullptr);
 

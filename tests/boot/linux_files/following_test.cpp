@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "boot/files/files.h"
 #include "boot/linux_files/partition_name.h"
 #include "boot/linux_mapping/retarget_errors.h"
 #include "boot/linux_mapping/uefi_location.h"
@@ -601,6 +602,24 @@ TEST(MenuFollows, InEntriesForUefiAndInFilesOfTheirOwn) {
   EXPECT_EQ(files.contents("boot/loader/entries/notes"), entryFor("5", "6"));
   EXPECT_EQ(files.contents("boot/loader/entries/b.conf"), sharing);
   EXPECT_EQ(files.contents("boot/grub2/grubenv"), variables + "kernelopts=root=/dev/sda6 ro\nx=/dev/sda5\n####");
+}
+
+TEST(MenuFollows, InTheFilesThatCanBeRead) {
+  for (const bool isFile : {false, true}) {
+    MadeLinux system("05ext 56root");
+    MemoryDir& files = *system.root->files;
+    files.put("k", "");
+    files.put("loader/entries/a.conf", "linux /k\noptions root=/dev/sda5\n");
+    if (isFile) {
+      files.put("loader/entries/b.conf", std::string(kel::largestBootFile + 1, '#'));
+    } else {
+      files.makeDir(u"loader\\entries\\b.conf");
+      files.createLink(u"loader\\entries\\c.conf", u"../gone.conf");
+    }
+    const kel::BootReport report = system.repair();
+    EXPECT_EQ(files.contents("loader/entries/a.conf"), "linux /k\noptions root=/dev/sda6\n");
+    EXPECT_EQ(report.troubles.size(), isFile);
+  }
 }
 
 TEST(MenuFollows, AlsoWhereGrubsVariablesHaveNoRoom) {
