@@ -1,5 +1,8 @@
 #include "boot/linux/menu_retargeting.h"
 
+#include <algorithm>
+#include <cctype>
+
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux/location_remapping.h"
@@ -30,6 +33,14 @@ std::string withOption(std::string text, const std::string& old, const std::stri
     at += isWord && !isComment ? option.size() : 1;
   }
   return text;
+}
+
+/// Whether each loader hands the word on to the kernel as it is: others are for its own language, or end the option.
+bool standsForItself(const std::string& word) {
+  return std::ranges::all_of(word, [](unsigned char each) {
+    constexpr std::string_view signs = "=/_-.:,+@%";
+    return each >= 0x80 || std::isalnum(each) || signs.find(static_cast<char>(each)) != signs.npos;
+  });
 }
 
 /// The system takes the options of the kernels that it will install from these.
@@ -78,7 +89,8 @@ class MenuRetargeting {
     bool hasLeftVolume = false;
     const std::string value = repair_.follow(old, verdict, file_.partition, [&](PartitionInfo& info) {
       hasLeftVolume = true;
-      return isRoot ? nameRoot(each, info) : repair_.nameByContents(info);
+      const std::string name = isRoot ? nameRoot(each, info) : repair_.nameByContents(info);
+      return standsForItself(name) ? name : "";
     });
     if (value == old) return;
     const std::string text = std::string(written).replace(written.find(old), old.size(), value);
@@ -100,7 +112,8 @@ class MenuRetargeting {
         flags == (RestoreFlag::byDevice | RestoreFlag::noLabel) && root.view()->getDisk()->isBuiltIn();
     if (each.entry->initrdPath().empty() && !byDevice) return {};  // the kernel itself finds no UUID
     const bool byLabel = !(flags & RestoreFlag::noLabel) && hasOldKernel(each);
-    return makeFstabSpec(root, byLabel ? repair_.ensureLabel(root) : Common::WString(), byDevice);
+    const Common::WString label = byLabel ? repair_.ensureLabel(root) : Common::WString();
+    return makeFstabSpec(root, standsForItself(Common::toUtf8(label)) ? label : Common::WString(), byDevice);
   }
 
   bool hasOldKernel(const Entry& each) const {

@@ -1,5 +1,7 @@
 #include "boot/linux_mapping/partition_info.h"
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include "boot/views/errors.h"
 #include "boot/views/finders.h"
 
@@ -46,12 +48,20 @@ Common::Error PartitionInfoImpl::setLabel(const WString& label) {
   return {};
 }
 
+/// A blank would end the field of fstab, and a line feed the line.
+static std::string escapeLabel(const WString& label) {
+  std::string text = Common::toUtf8(label);
+  for (const auto& [sign, code] : {std::pair("\\", "\\134"), {" ", "\\040"}, {"\t", "\\011"}, {"\n", "\\012"}})
+    boost::replace_all(text, sign, code);
+  return text;
+}
+
 std::string makeFstabSpec(const PartitionInfo& info, const WString& labelHint, bool preferDeviceName) {
   const std::string device = info.deviceName(), uuid = info.uuid();
   if (!device.empty() && (preferDeviceName || info.diskKind() == kel::Scheme::lvm)) return "/dev/" + device;
-  if (!labelHint.empty()) return "LABEL=" + Common::toUtf8(labelHint);
+  if (!labelHint.empty()) return "LABEL=" + escapeLabel(labelHint);
   if (!isNullUuid(uuid)) return "UUID=" + uuid;
-  return info.role() == LinuxRole::Swap && !info.label().empty() ? "LABEL=" + Common::toUtf8(info.label()) : "";
+  return info.role() == LinuxRole::Swap && !info.label().empty() ? "LABEL=" + escapeLabel(info.label()) : "";
 }
 
 WString makeSwapLabel() {

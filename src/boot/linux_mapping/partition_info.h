@@ -75,7 +75,7 @@ class PartitionInfoImpl final : public PartitionInfo {
 
 using PartitionInfoPtr = std::shared_ptr<PartitionInfo>;
 
-/// "UUID=…", "LABEL=…" or "/dev/…". Empty when the partition has no such name.
+/// "UUID=…", "LABEL=…" or "/dev/…", as it stands in fstab. Empty when the partition has no such name.
 std::string makeFstabSpec(const PartitionInfo& info, const Common::WString& labelHint, bool preferDeviceName);
 /// Fifteen random characters, which fit every label of Linux.
 Common::WString makeSwapLabel();

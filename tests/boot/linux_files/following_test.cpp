@@ -506,9 +506,11 @@ TEST(MenuFollows, InAnotherFormWhereItsRootHasLeftItsLogicalVolume) {
   oldKernel.replace(0x1FE, 10, "\x55\xAA..HdrS\x0F\x02").replace(0x20E, 2, "\x01\x02").replace(0x401, 5, "2.6.9");
   const struct {
     std::string kernel, version, initrd, root;
+    Common::WString label = u"system";
   } cases[] = {{std::string(2048, ' '), "12.15", "initrd /i", "UUID=11111111-1111-1111-1111-111111111111"},
                {"", "12.15", "initrd /i", "UUID=11111111-1111-1111-1111-111111111111"},
                {oldKernel, "12.15", "initrd /i", "LABEL=system"},
+               {oldKernel, "12.15", "initrd /i", "UUID=11111111-1111-1111-1111-111111111111", u"my system"},
                {oldKernel, "4.0", "initrd /i", "/dev/sda1"},
                {oldKernel, "12.15", "", "PARTUUID=00001001-01"}};
   for (const auto& each : cases) {
@@ -518,7 +520,7 @@ TEST(MenuFollows, InAnotherFormWhereItsRootHasLeftItsLogicalVolume) {
     static_cast<MadePartition&>(*volume) = *group->add(0, 8);
     group->partitions = {volume};
     system.root->origin = volume->identifier;
-    system.root->label = u"system";
+    system.root->label = each.label;
     const auto menuFor = [&](const std::string& options) {
       return "title L\nkernel /k " + options + "\n" + each.initrd;
     };

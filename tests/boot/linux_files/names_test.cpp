@@ -6,9 +6,11 @@
 #include "boot/linux_files/fstab_device_list.h"
 #include "boot/linux_files/partition_name.h"
 #include "boot/linux_mapping/device_names.h"
+#include "boot/linux_mapping/partition_info.h"
 #include "boot/linux_menus/kernel_version.h"
 #include "boot/linux_menus/location_parser.h"
 #include "boot/made_views.h"
+#include "resizer/fs_type.h"
 #include "text_file.h"
 
 using namespace RestoreAnywhere;
@@ -58,6 +60,15 @@ TEST(LinuxNames, ASpecKeepsItsFormAndItsDisk) {
         "/dev/sdvg/lv1", "/dev/loop1", "/dev/disk/by-id/wwn-5", "UUID=1", "host:/d1"}) {
     EXPECT_EQ(renameSpec(spec, *partition), spec);
   }
+}
+
+TEST(LinuxNames, ALabelIsOneFieldOfFstabWhateverItHolds) {
+  MadeWorkspace workspace;
+  const auto partition = workspace.add()->add()->add(1, 1, resizer::FSType::linuxSwap);
+  partition->label = u"my\\swap\n/dev/sda1\t/";
+  const std::string spec = makeFstabSpec(PartitionInfoImpl(partition, {}, LinuxRole::Swap), {}, false);
+  EXPECT_EQ(spec, "LABEL=my\\134swap\\012/dev/sda1\\011/");
+  EXPECT_EQ(unescapeName(spec), "LABEL=" + Common::toUtf8(partition->label));
 }
 
 TEST(LinuxNames, LogicalVolumes) {
