@@ -110,7 +110,18 @@ std::string LinuxSystem::rootSpec() const {
   return mount == mounts.end() ? "" : mount->line.spec;
 }
 
-LinuxSystems::LinuxSystems(CommitView commit) : commit_(std::move(commit)) {
+/// The commit with its answers for all partitions: each name of each file asks for them.
+static CommitView withFormers(CommitView commit) {
+  std::map<PartitionPtr, PartitionPtr> formers;
+  for (const PartitionPtr& each : commit.all) formers.emplace(each, commit.formerOf(each));
+  commit.formerOf = [formers = std::move(formers), find = std::move(commit.formerOf)](const PartitionPtr& partition) {
+    const auto known = formers.find(partition);
+    return known == formers.end() ? find(partition) : known->second;
+  };
+  return commit;
+}
+
+LinuxSystems::LinuxSystems(CommitView commit) : commit_(withFormers(std::move(commit))) {
   for (const PartitionPtr& partition : commit_.all) {
     kel::PartitionHelper names(partition);
     const std::uint32_t type = familyOf(names.getFileSystemType());

@@ -57,8 +57,11 @@ References::References(const CommitView& commit, PartitionPtr home, std::vector<
     if (reference.name.number && mayBeHome && !diskOf(reference).disk)
       disks_[reference.name.disk].disk = commit_.knownDiskOf(home_);
   }
+  std::vector<DiskPtr> done;
   for (const PartitionPtr& partition : commit_.all) {
     const DiskPtr disk = partition->getDisk();
+    if (std::ranges::any_of(done, [&](const DiskPtr& each) { return samePartitionLocation(each, disk); })) continue;
+    done.push_back(disk);
     const Numbering numbering = findNumbering(disk);
     for (auto& named : disks_) {
       if (samePartitionLocation(named.second.disk, disk)) named.second.numbering = numbering;
