@@ -57,7 +57,8 @@ struct DiskPast {
   /// The group has had a copy of the disk since, or the disk itself before it was put back to an old state.
   bool wasReplaced = false;
   /// Nothing else speaks for isOfOtherTime and mayBeOlder than stores of another system, which look the same after the
-  /// disks of a volume have dropped out one after the other. The user may know better.
+  /// disks of a volume have dropped out one after the other, or than a record that was cleared. The user may know
+  /// better.
   bool isOnlyDoubted = false;
   /// Volumes that the group doesn't know, each whole copy with all its pieces: the disk's own records, but for the RIDs
   /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in

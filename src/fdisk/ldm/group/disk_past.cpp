@@ -329,6 +329,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.isOnlyDoubted = wasDoubted || !past.mayBeOlder;
     past.isOfOtherTime = past.mayBeOlder = past.wasReplaced = true;
   }
+  // The disk was cleared and written back from an image. Nothing tells any more which store it had last.
+  if (known && asKnown.LogId == 0 && ownStore != 0) past.isOnlyDoubted = true;
 
   if (known && past.isOfOtherTime) {
     for (const Vblk* piece : group.records.childrenOf(*known)) {
