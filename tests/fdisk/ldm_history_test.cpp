@@ -1413,8 +1413,21 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   const SpaceRequests chosen = autoAllocateSpace(group, {.size = 5000}, 0);
   ASSERT_EQ(chosen.size(), 1u);
   EXPECT_EQ(chosen.front().diskRid, group.findDiskById(2)->diskRid);
-  make(LdmVolType::Simple, 5000, {1}, true);
+  make(LdmVolType::Simple, 9000, {2});
+  CoreBench core({&disks.image(1), &disks.image(2)});
+  const auto createAnywhere = [&](std::uint64_t size) {
+    return core.create(0, 0, true, [&](Fdisk::Parameters& parameters) {
+      parameters.set(Fdisk::Keys::volumeType, LdmVolType::Simple);
+      parameters.set(Fdisk::Keys::volumeSize, size);
+      parameters.set(Fdisk::Keys::opRequest, std::deque<Fdisk::LdmOpRequest>());
+      parameters.set(Fdisk::Keys::realOperation, true);
+    });
+  };
+  EXPECT_EQ(createAnywhere(14000), Fdisk::ErrorCode::ldmNoSuitableDisks) << "what only disk 1 knows needs its room";
+  EXPECT_EQ(disks.read().findDiskById(1)->diskType, LdmDiskType::Stalled);
+  EXPECT_EQ(createAnywhere(5000), 0u) << "no other disk has the room";
   group = disks.read();
+  EXPECT_EQ(group.findDiskById(1)->diskType, LdmDiskType::Dynamic);
   const std::vector<LdmVolume> volumes = group.volumes();
   const auto found = std::ranges::find(volumes, unknown.size, &LdmVolume::size);
   ASSERT_NE(found, volumes.end()) << "it comes back with its disk";

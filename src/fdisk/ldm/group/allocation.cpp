@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <tuple>
 
 #include "common/rounding.h"
 
@@ -71,11 +72,9 @@ class Allocator {
  private:
   std::uint32_t count() const { return static_cast<std::uint32_t>(candidates_.size()); }
 
-  /// A disk that stays stalled may have volumes that its group doesn't know.
-  bool isEligible(const LdmDisk& disk) const {
-    const bool isStalled = disk.diskType == LdmDiskType::Stalled;
-    return disk.diskRid != 0 && ((isStalled && request_.reactivatesDisks) || disk.diskType == LdmDiskType::Dynamic ||
-                                 disk.diskType == LdmDiskType::Foreign);
+  /// A stalled disk may have volumes that its group doesn't know.
+  static bool isEligible(const LdmDisk& disk) {
+    return disk.diskRid != 0 && (disk.diskType == LdmDiskType::Dynamic || disk.diskType == LdmDiskType::Foreign);
   }
 
   void takeDisks(std::uint64_t leastFree) {
@@ -180,6 +179,15 @@ class Allocator {
   SpaceCandidates candidates_;
 };
 
+/// The group with all stalled disks that can come back, and the volumes that only they know. A disk whose own database
+/// can't be read may have more of them.
+LdmDiskGroup withStalledDisks(LdmDiskGroup group) {
+  for (const LdmDisk& disk : std::vector(group.disks)) {
+    if (disk.dbState != LdmDbState::Invalid) std::ignore = reactivateStalledDisk(group, disk.diskRid);
+  }
+  return group;
+}
+
 }  // namespace
 
 std::uint64_t chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t total, std::uint32_t granularity,
@@ -225,6 +233,10 @@ SpaceRequests autoAllocateSpace(const LdmDiskGroup& group, const VolumeRequest& 
 
 Common::Error allocateSpaceRequests(const LdmDiskGroup& group, VolumeRequest& request, std::uint32_t strategy) {
   if (request.space.empty()) request.space = autoAllocateSpace(group, request, strategy);
+  if (request.space.empty()) {
+    request.space = autoAllocateSpace(withStalledDisks(group), request, strategy);
+    request.reactivatesDisks = true;
+  }
   const auto namesDisk = [](const SpaceRequest& part) { return part.diskRid != 0; };
   const bool isComplete = !request.space.empty() && std::ranges::all_of(request.space, namesDisk);
   return isComplete ? Common::Error() : ldmError(ErrorCode::ldmNoSuitableDisks);

@@ -33,7 +33,8 @@ SpaceRequests markedToRequests(const SpaceCandidates& candidates);
 
 /// The space for a request that names none; empty when there is none.
 SpaceRequests autoAllocateSpace(const LdmDiskGroup& group, const VolumeRequest& request, std::uint32_t strategy);
-/// Fills in the space of a request that has none. Otherwise only looks whether each part names a disk.
+/// Fills in the space of a request that has none, on stalled disks only where the others have no room: the request
+/// reactivates them then. Otherwise only looks whether each part names a disk.
 [[nodiscard]] Common::Error allocateSpaceRequests(const LdmDiskGroup& group, VolumeRequest& request,
                                                   std::uint32_t strategy);
 
