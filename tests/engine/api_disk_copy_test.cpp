@@ -97,7 +97,8 @@ TEST_P(ApiDiskCopy, HasAllThatWasOnItsSource) {
     SCOPED_TRACE(size);
     DiskImage target(size * mebibyte);
     target.sfdisk("label: gpt\n4096,8192\n20480,8192\n");
-    const Recovery engine(source.path() + ":" + target.path());
+    const char* const fault = size == 50 ? "disk 2 read at 1 fails until written" : "";
+    const Recovery engine(source.path() + ":" + target.path(), fault);
     EXPECT_EQ(queueCopy(Do::copyDiskAndSignature).describe(), u"");
     EXPECT_EQ(Recovery::summary().size(), 5u);
     EXPECT_EQ(Recovery::commit().describe(), u"");

@@ -1126,17 +1126,34 @@ TEST(CoreTables, AnUnreadableSectorMayHoldTheMarkOfAMember) {
     disk.bad = 8;
     CoreBench core({&disk});
     EXPECT_NE(core.create(4096, 100), 0u);
-    EXPECT_NE(core.label(Scheme::mbr), 0u) << "the mark is still there";
-    EXPECT_NE(core.create(4096, 100), 0u);
-    EXPECT_EQ(core.label(Scheme::gpt), 0u) << "this goes over it";
-    EXPECT_EQ(core.create(4096, 100), 0u);
-    EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
+    for (const Scheme wanted : {Scheme::mbr, Scheme::gpt}) {
+      putSuperblock(disk, "linux_raid_member");
+      disk.bad = 8;
+      EXPECT_EQ(core.label(wanted), 0u) << "this goes over it";
+      EXPECT_EQ(core.create(4096, 100), 0u);
+      EXPECT_EQ(outputOf("blkid -p -s TYPE -o value " + disk.path()), "");
+    }
   }
   for (const std::string& table : {mbr, gpt}) {
     DiskWithBadSector disk(sectors);
     partition(disk, table);
     disk.bad = 8;
     EXPECT_EQ(CoreBench({&disk}).create(170000, 100), 0u) << "partitions speak for the table";
+  }
+}
+
+TEST(CoreTables, AGptIsGoneWhereItsHeaderCouldNotBeRead) {
+  for (const std::uint64_t bad : {std::uint64_t{1}, sectors - 1}) {
+    for (const bool isCleared : {false, true}) {
+      SCOPED_TRACE(std::to_string(bad) + (isCleared ? " cleared" : " labelled"));
+      DiskWithBadSector disk(sectors);
+      partition(disk, gpt);
+      disk.bad = bad;
+      CoreBench core({&disk});
+      EXPECT_EQ(isCleared ? core.clear() : core.label(Scheme::mbr), 0u);
+      EXPECT_FALSE(disk.bad) << "it may be read again some day";
+      EXPECT_FALSE(Format::Gpt::hasHeader(disk));
+    }
   }
 }
 

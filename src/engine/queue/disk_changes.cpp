@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "engine/hooks.h"
 #include "engine/model/computer.h"
@@ -13,9 +12,7 @@
 #include "engine/queue/apply_operation.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
-#include "fdisk/buffer.h"
 #include "fdisk/format/whole_disk_member.h"
-#include "fdisk/kept_write.h"
 
 using Common::Error;
 
@@ -88,12 +85,6 @@ static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passe
   Medium medium(disk);
   // First, so that no system goes on using a member whose data has changed.
   Error error = Fdisk::Format::endWholeDiskMember(medium);
-  if (error.failed()) {
-    // What can't be read is of no use to a loader either, and the disk gives it a new place.
-    Fdisk::AlignedBuffer zeros(disk.sectorSize());
-    std::memset(zeros.data(), 0, disk.sectorSize());
-    error = Fdisk::writeKept(medium, Fdisk::Format::memberPlace / disk.sectorSize(), zeros.data(), 1);
-  }
   if (error.ok()) error = Fdisk::Format::Gpt::eraseHeaders(medium);
   // Wiping the disk goes over what couldn't be read, too.
   if (clearsStart && (error.ok() || passes)) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);

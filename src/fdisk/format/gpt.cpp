@@ -529,24 +529,25 @@ Gpt::CopyState Gpt::examine(SimpleDisk& disk, std::uint64_t place) {
 Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
   std::vector<std::uint64_t> places = findHeadersInFront(disk);
   places.push_back(disk.lastSector());
-  const std::optional<Gpt> gpt = read(disk);
-  if (gpt) places.push_back(gpt->backupHeader());
-  places.push_back(primaryPlace);
   AlignedBuffer buffer(disk.sectorSize());
-  Common::Error unread;
-  for (const std::uint64_t place : places) {
-    if (place == 0) continue;
-    if (Common::Error error = disk.io(IoOp::Read, place, buffer.data(), 1); error.failed()) {
-      // Nothing is written there: it may be a boot loader's sector by now.
-      if (gpt && (place == primaryPlace || place == gpt->backupHeader())) keepFirst(unread, std::move(error));
-      continue;
+  const auto canBeRead = [&](std::uint64_t place) { return disk.io(IoOp::Read, place, buffer.data(), 1).ok(); };
+  if (const std::optional<Gpt> gpt = read(disk)) {
+    places.push_back(gpt->backupHeader());
+    // A header that can't be read may come back. It goes first, while the other copy still tells of it.
+    for (const std::uint64_t place : {primaryPlace, gpt->backupHeader()}) {
+      if (place == 0 || canBeRead(place)) continue;
+      if (Common::Error error = eraseHeader(disk, place); error.failed()) return error;
     }
+  }
+  places.push_back(primaryPlace);
+  for (const std::uint64_t place : places) {
     // Damaged ones go, too: tools would offer to mend them.
-    if (std::memcmp(buffer.data(), signature.data(), signature.size()) != 0) continue;
+    const bool isThere =
+        place != 0 && canBeRead(place) && std::memcmp(buffer.data(), signature.data(), signature.size()) == 0;
+    if (!isThere) continue;
     if (Common::Error error = eraseHeader(disk, place); error.failed()) return error;
   }
-  keepFirst(unread, disk.sync());
-  return unread;
+  return disk.sync();
 }
 
 std::uint64_t Gpt::arraySectors(const SimpleDisk& disk) const {

@@ -79,8 +79,8 @@ class Gpt {
   enum class CopyState { missing, badHeader, badEntries, good };
   /// Of the copy whose header belongs in this sector.
   static CopyState examine(SimpleDisk& disk, std::uint64_t place);
-  /// Makes the disk one without a GPT, and reads back whether it is. The entries stay where they are. Fails if the disk
-  /// has a GPT and one of its headers can't be read, which may come back.
+  /// Makes the disk one without a GPT, and reads back whether it is. The entries stay where they are. A header that can
+  /// neither be read nor written leaves the other copy as it is, so that each attempt fails.
   [[nodiscard]] static Common::Error eraseHeaders(SimpleDisk& disk);
 
   std::uint64_t firstUsable() const { return header_.firstUsable.value(); }

@@ -134,8 +134,13 @@ MemberClaim claimOfMember(SimpleDisk& disk) {
 Common::Error endWholeDiskMember(SimpleDisk& disk) {
   AlignedBuffer sector(disk.sectorSize());
   const Kind* kind = nullptr;
-  if (Common::Error unread = findKind(disk, sector, kind); unread.failed() || !kind) return unread;
-  std::fill_n(sector.data() + memberPlace % disk.sectorSize() + kind->markPlace, kind->mark.size(), std::byte{0});
+  if (findKind(disk, sector, kind).failed()) {
+    std::ranges::fill(sector.bytes(), std::byte{0});
+  } else if (kind) {
+    std::fill_n(sector.data() + memberPlace % disk.sectorSize() + kind->markPlace, kind->mark.size(), std::byte{0});
+  } else {
+    return {};
+  }
   const Common::Error error = writeKept(disk, memberPlace / disk.sectorSize(), sector.data(), 1);
   return error.ok() ? disk.sync() : error;
 }

@@ -23,8 +23,8 @@ enum class MemberClaim {
 MemberClaim claimOfMember(SimpleDisk& disk);
 /// Then no program may change the table.
 inline bool isLeftByMember(SimpleDisk& disk) { return claimOfMember(disk) != MemberClaim::none; }
-/// Takes away the mark by which systems know it. Leaves any other disk alone. Fails where the mark can't be read: a
-/// boot loader may lie there instead.
+/// Takes away the mark by which systems know it. Leaves any other disk alone. A sector that can't be read gets zeros:
+/// the mark may come back, and a boot loader there is of no use any more.
 [[nodiscard]] Common::Error endWholeDiskMember(SimpleDisk& disk);
 
 }  // namespace Fdisk::Format

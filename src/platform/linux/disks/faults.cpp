@@ -63,7 +63,9 @@ bool parseFault(const std::string& text, Fault& fault) {
   } else {
     return false;
   }
-  return !(words >> rest);
+  if (!(words >> word)) return true;
+  fault.endsWithWrite = fault.isPlaced && fault.access == Access::read && fault.effect == Fault::Effect::fails;
+  return fault.endsWithWrite && word == "until" && words >> word && word == "written" && !(words >> rest);
 }
 
 }  // namespace
@@ -85,9 +87,13 @@ FaultPlan::FaultPlan(const std::vector<Fault>& faults, std::uint32_t drive) {
 FaultPlan::Outcome FaultPlan::next(Access access, std::uint64_t sector, std::uint64_t count) {
   const std::uint64_t number = ++counts_[static_cast<std::size_t>(access)];
   Outcome outcome;
-  for (const Fault& fault : faults_) {
+  for (std::size_t index = 0; index < faults_.size(); ++index) {
+    const Fault& fault = faults_[index];
     const std::uint64_t from = fault.isPlaced ? sector : number, end = fault.isPlaced ? sector + count : number + 1;
-    if (fault.access != access || end <= fault.first || from > fault.last) continue;
+    if (end <= fault.first || from > fault.last) continue;
+    const std::uint64_t bit = fault.endsWithWrite && index < 64 ? std::uint64_t{1} << index : 0;
+    if (access == Access::write) ended_ |= bit;
+    if (fault.access != access || ended_ & bit) continue;
     switch (fault.effect) {
       case Fault::Effect::fails:
         outcome.error = access == Access::open ? EACCES : EIO;

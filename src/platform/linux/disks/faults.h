@@ -22,6 +22,7 @@ struct Fault {
   std::uint64_t first = 1, last = 1;  // which accesses of this kind, counted from 1
   Effect effect = Effect::fails;
   unsigned seconds = 0;
+  bool endsWithWrite = false;  // as on a disk that gives a bad sector a new place
 };
 
 /// False when a part of the text is no fault; it is left in bad.
@@ -43,6 +44,7 @@ class FaultPlan {
  private:
   std::vector<Fault> faults_;
   std::array<std::atomic<std::uint64_t>, 4> counts_{};
+  std::atomic<std::uint64_t> ended_ = 0;  // a bit for each of the first faults
   std::atomic<bool> gone_ = false;
 };
 
