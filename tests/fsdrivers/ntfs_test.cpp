@@ -216,6 +216,44 @@ TEST(Ntfs, APowerCutWhileABlockIsEmptiedBesideAFullOneHidesNoOtherName) {
   }
 }
 
+/// Nor do the changes of the next mount.
+TEST(Ntfs, APowerCutAmongManyChangesOfAnIndexHidesNoOtherName) {
+  for (const unsigned seed : {1u, 2u}) {
+    SCOPED_TRACE(seed);
+    std::mt19937 random(seed);
+    std::vector<std::string> names;
+    for (unsigned i = 100; i < 250; ++i) {
+      names.push_back("/folder/" + std::to_string(i) + std::string(random() % 4 ? 240 : random() % 50, 'n'));
+    }
+    std::ranges::shuffle(names, random);
+    constexpr std::size_t kept = 50;
+    const auto changeOthers = [&](MountedVolume&& files, int count) {
+      for (; count > 0; --count) {
+        const std::string& name = names[kept + random() % (names.size() - kept)];
+        if (files.rm(name)) files.put(name, "");
+      }
+    };
+    const auto expectKept = [&](MountedVolume&& files) {
+      for (std::size_t i = 0; i < kept; ++i) ASSERT_TRUE(isThere(files, names[i])) << names[i].substr(8, 3);
+    };
+    Volume volume(mkntfs, 4 << 20, 512);
+    {
+      MountedVolume files(volume);
+      ASSERT_EQ(files.mkdir("/folder"), 0u);
+      for (std::size_t i = 0; i < 2 * kept; ++i) ASSERT_EQ(files.put(names[i], ""), 0u);
+    }
+    TestDisk disk(volume);
+    changeOthers(MountedVolume(disk.source()), 60);
+    atEveryCut(disk, [&] {
+      expectKept(MountedVolume(volume));
+      TestDisk later(volume);
+      changeOthers(MountedVolume(later.source()), 20);
+      expectKept(MountedVolume(volume));
+      later.undo();
+    });
+  }
+}
+
 TEST(Ntfs, APowerCutWhileANameMovesFromARecordToABlockLeavesItInOne) {
   Volume volume(mkntfs, 4 << 20, 512);
   ASSERT_EQ(MountedVolume(volume).mkdir("/small"), 0u);
@@ -380,6 +418,18 @@ TEST(Ntfs, AFileChangesThoughOneOfItsNamesLiesInADamagedFolder) {
   MountedVolume files(volume);
   EXPECT_EQ(files.write("/first/file", 0, "longer"), 0u);
   EXPECT_EQ(files.root().openDir(u"last")->findByName(u"file")->size(), 6u);
+}
+
+TEST(Ntfs, OnAFullVolumeAFolderTakesAsManyNamesAgainAsWereRemoved) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  MountedVolume files(volume);
+  const auto path = [](int i) { return "/folder/" + std::to_string(100 + i) + std::string(240, 'n'); };
+  ASSERT_EQ(files.mkdir("/folder"), 0u);
+  for (int i = 0; i < 60; ++i) ASSERT_EQ(files.put(path(i), ""), 0u);
+  ASSERT_EQ(files.put("/ballast", noise(4 << 20)), fileNoSpace);
+  for (int i = 20; i < 40; ++i) ASSERT_EQ(files.rm(path(i)), 0u);
+  for (int i = 20; i < 40; ++i) EXPECT_EQ(files.put(path(i), ""), 0u) << i;
+  expectSound(files, volume);
 }
 
 TEST(Ntfs, OnAFullVolumeAFailedRenameLosesNoName) {

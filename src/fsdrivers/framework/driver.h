@@ -130,6 +130,8 @@ class FileSystemDriver : public FileSystemMountHandler {
   void Flush() final;
   /// All changed runs, phase by phase, and a sync. What can't be written stays changed, and is thrown.
   void WriteBackDirtyBlocks();
+  /// Rises with each of these that has succeeded.
+  std::uint64_t GetWriteBackCount() const { return writeBacks_; }
   /// The same for the runs that meet the areas. Empties the list.
   void WriteBackAreas(std::vector<SectorRun>& areas);
 
@@ -238,7 +240,7 @@ class FileSystemDriver : public FileSystemMountHandler {
   WriteState writeState_ = WriteState::untouched;
   bool keepsMark_ = false;  // it was there before, or a change was left half done
   bool needsSync_ = false, isWritingBack_ = false;
-  std::uint64_t changes_ = 0;
+  std::uint64_t changes_ = 0, writeBacks_ = 0;
   Common::Error unreported_;  // of closing a file: the next Flush() throws it
   Common::Error lostWrites_;  // of a sync: every Flush() throws it
   std::vector<SectorRun> waitingSpace_;

@@ -130,7 +130,10 @@ void FileSystemDriver::WritePhases(std::vector<CachedRun*> runs) {
   Sync();
 }
 
-void FileSystemDriver::WriteBackDirtyBlocks() { WritePhases(cache_->DirtyRuns()); }
+void FileSystemDriver::WriteBackDirtyBlocks() {
+  WritePhases(cache_->DirtyRuns());
+  ++writeBacks_;
+}
 
 void FileSystemDriver::WriteBackAreas(std::vector<SectorRun>& areas) {
   std::vector<CachedRun*> runs = cache_->DirtyRuns();

@@ -148,6 +148,11 @@ void NTFSDriver::DeleteClosedFiles() {
   for (const FileRecordRef& file : files) file->Delete();
 }
 
+void NTFSDriver::FlushMetadata() {
+  DeleteClosedFiles();
+  unwrittenBlocks_.FreeBlocks();
+}
+
 // ---- Files
 
 SecureFile* NTFSDriver::GetSecureFile() {
@@ -241,11 +246,8 @@ void NTFSDriver::WriteMetadata(std::uint64_t position, ByteSpan data, std::uint6
   for (const std::uint64_t end = position + data.size() + zeros; position < end;) {
     const std::uint64_t first = position / unit * sectors, inUnit = position % unit;
     const std::size_t count = std::min(end - position, unit - inUnit), given = std::min(count, data.size());
-    // A new block of an index must stay ahead of the node that points to it, however often it changes meanwhile.
-    const bool mayBeNew = phase >= WritePhase::names;
-    const BlockRef run = count == unit && !mayBeNew ? NewBlocks(first, sectors, phase) : GetBlocks(first, sectors);
-    const bool isNew = mayBeNew && run.changedFor() == WritePhase::data;
-    const std::span<std::byte> target = run.change(isNew ? WritePhase::data : phase).subspan(inUnit, count);
+    const BlockRef run = count == unit ? NewBlocks(first, sectors, phase) : GetBlocks(first, sectors);
+    const std::span<std::byte> target = run.change(phase).subspan(inUnit, count);
     if (given) std::memcpy(target.data(), data.data(), given);
     std::ranges::fill(target.subspan(given), std::byte{0});
     position += count;

@@ -10,6 +10,7 @@
 
 #include "fsdrivers/ntfs/indexes/index_file.h"
 #include "fsdrivers/ntfs/indexes/secure_file.h"
+#include "fsdrivers/ntfs/indexes/unwritten_blocks.h"
 #include "fsdrivers/ntfs/records/mft.h"
 #include "fsdrivers/ntfs/volume_tables.h"
 #include "resizer/ntfs/geometry.h"
@@ -60,6 +61,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   bool areSystemFilesProtected() const { return areSystemFilesProtected_; }
   /// One object for each directory, whoever asks.
   std::shared_ptr<Index> OpenNameIndex(const FileRecordRef& directory);
+  UnwrittenBlocks& unwrittenBlocks() { return unwrittenBlocks_; }
   /// Takes a file that has lost its last name. While it is open it stays.
   void DeleteFile(FileRecordRef record);
   void DeleteClosedFiles();
@@ -75,7 +77,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   /// The cache holds the volume's own structures in pieces of so many bytes, never more than a cluster.
   std::uint32_t cacheUnit() const;
   void ReadMetadata(std::uint64_t position, std::span<std::byte> buffer);
-  /// The zeros follow the data. What waits to be written as data stays data, whatever the phase.
+  /// The zeros follow the data.
   void WriteMetadata(std::uint64_t position, ByteSpan data, std::uint64_t zeros, WritePhase phase);
   /// The mirror follows the MFT when the mark for a check is set, and goes ahead of it when that is taken off: the two
   /// differ only while the MFT is marked.
@@ -95,7 +97,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
 
   void CheckWritable() override;
   bool SetCheckMark(bool marked) override;
-  void FlushMetadata() override { DeleteClosedFiles(); }
+  void FlushMetadata() override;
   void FreeNow(std::uint64_t first, std::uint64_t count) override;
 
   std::uint64_t readBootSector(const VolumeSource& source);
@@ -118,6 +120,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // Opened when they are first needed: damage there is no reason not to read the volume.
   std::optional<SecureFile> secureFile_;
   std::optional<IndexFile> objectIds_, reparsePoints_;
+  UnwrittenBlocks unwrittenBlocks_{*this};
   OpenFileMap openFiles_;
   std::vector<FileRecordRef> nameless_;  // deleted, but still open
 

@@ -9,6 +9,7 @@
 
 #include "fsdrivers/ntfs/indexes/index_buffer_allocator.h"
 #include "fsdrivers/ntfs/indexes/index_node.h"
+#include "fsdrivers/ntfs/indexes/unwritten_blocks.h"
 #include "fsdrivers/ntfs/records/base_file_record.h"
 
 namespace ntfs {
@@ -52,6 +53,7 @@ class Index {
  private:
   friend class IndexIterator;
   using Path = std::vector<IndexPosition>;
+  using Role = UnwrittenBlocks::Role;
   static constexpr std::uint64_t rootVcn = ~std::uint64_t{0};
 
   void OpenRoot();
@@ -67,8 +69,9 @@ class Index {
 
   // index_edit.cpp
   void change(const std::function<void()>& work);
+  void changeOnce(const std::function<void()>& work);
   IndexNode& edit(std::uint64_t vcn);
-  void InsertAt(const IndexEntry& entry);
+  std::uint64_t InsertAt(const IndexEntry& entry);
   void eraseKey(ByteSpan key);
   void DescendToPredecessor(Path& path);
   void eraseFromLeaf(Path& path);
@@ -79,12 +82,17 @@ class Index {
   std::size_t rootSize() const;
   bool mustPushDownRoot() const;
   void PushDownRoot();
+  UnwrittenBlocks& unwritten() const;
+  void noteGiver(std::uint64_t vcn, bool toParent = false);
+  void noteReceiver(std::uint64_t vcn);
+  bool hasLittleRoom() const;
   std::uint64_t AllocateBlock();
   std::uint64_t TakeBlock();
   void FreeBlock(std::uint64_t vcn);
   void EnsureAllocation(std::uint64_t blocks);
   IndexBufferAllocator allocator() const;
-  void WriteBlock(std::uint64_t vcn, WritePhase phase);
+  IndexBlockId idOf(std::uint64_t vcn) const { return {record_->number(), kind_.name, numberOf(vcn)}; }
+  void WriteBlock(std::uint64_t vcn, Role role);
   void writeRootAndNewBlocks();
   void writeChanges();
 
@@ -99,6 +107,8 @@ class Index {
   std::map<std::uint64_t, std::shared_ptr<IndexNode>> changed_;
   std::set<std::uint64_t> taken_, freed_;
   std::vector<std::uint64_t> givers_;  // blocks that have passed entries on to other nodes, in that order
+  std::set<std::uint64_t> receivers_;  // and those that have got them
+  bool mustComeLater_ = false;         // than what was changed before it
 };
 
 /// Walks the entries in the order of their keys.

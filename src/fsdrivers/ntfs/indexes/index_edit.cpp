@@ -51,11 +51,25 @@ void Index::Replace(const IndexEntry& entry) {
 
 void Index::change(const std::function<void()>& work) {
   record_->driver().PrepareBlockWrite();
+  try {
+    changeOnce(work);
+  } catch (const Common::Error& error) {
+    // The room that it lacks may be in blocks that wait for a write-back.
+    if (error.code() != Common::ErrorCode::fileNoSpace || !unwritten().HasFreed()) throw;
+    unwritten().FreeBlocks();
+    changeOnce(work);
+  }
+}
+
+void Index::changeOnce(const std::function<void()>& work) {
   const auto finish = [&] {
     changed_.clear();
     taken_.clear();
     freed_.clear();
     givers_.clear();
+    receivers_.clear();
+    mustComeLater_ = false;
+    ++generation_;
   };
   try {
     work();
@@ -68,7 +82,6 @@ void Index::change(const std::function<void()>& work) {
   trimNodes();
   for (auto& [vcn, node] : changed_) nodes_[vcn] = std::move(node);
   for (const std::uint64_t vcn : freed_) nodes_.erase(vcn);
-  ++generation_;
   finish();
 }
 
@@ -79,12 +92,15 @@ IndexNode& Index::edit(std::uint64_t vcn) {
 
 // ---- Growing
 
-void Index::InsertAt(const IndexEntry& entry) {
+/// Answers the leaf that has got it.
+std::uint64_t Index::InsertAt(const IndexEntry& entry) {
   Path path;
   if (search(path, entry.key(), true)) throw FileCorrupt();
-  std::vector<IndexEntry>& entries = edit(path.back().vcn).entries;
+  const std::uint64_t leaf = path.back().vcn;
+  std::vector<IndexEntry>& entries = edit(leaf).entries;
   entries.insert(at(entries, path.back().place), entry);
   splitFullBlocks(path);
+  return leaf;
 }
 
 void Index::splitFullBlocks(Path& path) {
@@ -104,7 +120,8 @@ void Index::SplitBlock(std::uint64_t vcn, const IndexPosition& parent) {
     before += left.sizeOf(left.entries[middle++]);
   }
   const std::uint64_t rightVcn = AllocateBlock();
-  givers_.push_back(vcn);
+  noteGiver(vcn, true);
+  noteReceiver(parent.vcn);
   IndexNode& right = edit(rightVcn);
   right.entries = takeFrom(left.entries, middle + 1);
   if (!left.isLeaf()) right.children = takeFrom(left.children, middle + 1);
@@ -153,9 +170,10 @@ void Index::eraseKey(ByteSpan key) {
       continue;
     }
     const IndexEntry predecessor = path.back().node->entries[--path.back().place];
-    givers_.push_back(path.back().vcn);
+    noteGiver(path.back().vcn);
     eraseFromLeaf(path);
     findKey();
+    noteReceiver(path.back().vcn);
     edit(path.back().vcn).entries[path.back().place] = predecessor;
     return splitFullBlocks(path);
   }
@@ -187,8 +205,8 @@ void Index::CollapseEmptyBlock(Path& path) {
   const std::size_t place = path.back().place;
   IndexNode& node = edit(path.back().vcn);
   take(node.children, place);
-  givers_.push_back(path.back().vcn);
-  if (!node.entries.empty()) InsertAt(take(node.entries, std::min(place, node.entries.size() - 1)));
+  noteGiver(path.back().vcn);
+  if (!node.entries.empty()) noteReceiver(InsertAt(take(node.entries, std::min(place, node.entries.size() - 1))));
 }
 
 /// Where the next leaf is too full for the entry that lies between the two, that gets a new leaf, and the nearest entry
@@ -210,8 +228,7 @@ bool Index::ReplaceEmptyLeaf(Path& path) {
   const std::size_t needed = leaf->entriesSize() + leaf->sizeOf(node->entries[between]);
   if (!leaf->isLeaf() || leaf->entries.size() < 2 || needed <= IndexNode::CapacityOf(blockSize())) return false;
   // A full volume must still let names go, so there the old leaf has to do.
-  constexpr std::uint64_t spareBlocks = 64;
-  if (record_->driver().GetSizes().free < spareBlocks * blockSize()) return false;
+  if (hasLittleRoom()) return false;
 
   std::vector<IndexEntry>& given = edit(next).entries;
   IndexEntry nearest = take(given, isLast ? given.size() - 1 : 0);
@@ -225,18 +242,42 @@ bool Index::ReplaceEmptyLeaf(Path& path) {
   FreeBlock(path.back().vcn);
   path.pop_back();
   edit(above.vcn).children[above.place] = fresh;
-  givers_.insert(givers_.end(), {next, above.vcn});
+  noteGiver(next);
+  noteGiver(above.vcn);
+  noteReceiver(above.vcn);
   return true;
 }
 
 // ---- Blocks
 
+UnwrittenBlocks& Index::unwritten() const { return record_->driver().unwrittenBlocks(); }
+
+/// In one write-back no block can both give and get: whatever its turn, a power cut could hide something. Only a new
+/// one may pass entries on to its parent, for nothing else leads to it.
+void Index::noteGiver(std::uint64_t vcn, bool toParent) {
+  givers_.push_back(vcn);
+  if (vcn == rootVcn) return;
+  const Role role = unwritten().RoleOf(idOf(vcn));
+  mustComeLater_ |= role == Role::receives || (role == Role::isNew && !toParent);
+}
+
+void Index::noteReceiver(std::uint64_t vcn) {
+  receivers_.insert(vcn);
+  mustComeLater_ |= vcn != rootVcn && unwritten().RoleOf(idOf(vcn)) == Role::gives;
+}
+
+bool Index::hasLittleRoom() const {
+  constexpr std::uint64_t spareBlocks = 64;
+  return record_->driver().GetSizes().free < spareBlocks * blockSize();
+}
+
 IndexBufferAllocator Index::allocator() const {
   return {record_->FindAttribute(AttributeType::Bitmap, kind_.name), blockCount(), header_.blockUnits};
 }
 
+/// The tree on the disk still leads to what this change has freed.
 std::uint64_t Index::AllocateBlock() {
-  if (freed_.empty()) return TakeBlock();
+  if (freed_.empty() || !hasLittleRoom()) return TakeBlock();
   const std::uint64_t vcn = freed_.extract(freed_.begin()).value();
   changed_[vcn] = std::make_shared<IndexNode>();
   return vcn;
@@ -270,26 +311,41 @@ void Index::EnsureAllocation(std::uint64_t blocks) {
 
 // ---- Writing
 
-void Index::WriteBlock(std::uint64_t vcn, WritePhase phase) {
+void Index::WriteBlock(std::uint64_t vcn, Role role) {
+  if (role != Role::none) unwritten().NoteRole(idOf(vcn), role);
+  role = unwritten().RoleOf(idOf(vcn));
   const AttributeRef allocation = record_->GetAttribute(AttributeType::IndexAllocation, kind_.name);
-  allocation->SetPhase(phase);
+  allocation->SetPhase(role == Role::isNew   ? WritePhase::allocation
+                       : role == Role::gives ? WritePhase::removal
+                                             : WritePhase::names);
   allocation->WriteExactly(numberOf(vcn) * blockSize(), changed_.at(vcn)->PackBlock(vcn, blockSize()));
 }
 
 /// All that can fail for lack of space, and is undone as one.
 void Index::writeRootAndNewBlocks() {
   if (!changed_.contains(rootVcn) && taken_.empty()) return;
-  record_->Change([&] {
-    if (changed_.contains(rootVcn)) rootAttribute_->Assign(changed_.at(rootVcn)->PackRoot(header_));
-    if (!taken_.empty()) EnsureAllocation(numberOf(*taken_.rbegin()) + 1);
-    for (const std::uint64_t vcn : taken_) {
-      if (changed_.contains(vcn)) WriteBlock(vcn, WritePhase::data);
+  try {
+    record_->Change([&] {
+      if (changed_.contains(rootVcn)) rootAttribute_->Assign(changed_.at(rootVcn)->PackRoot(header_));
+      if (!taken_.empty()) EnsureAllocation(numberOf(*taken_.rbegin()) + 1);
+      for (const std::uint64_t vcn : taken_) {
+        if (changed_.contains(vcn)) WriteBlock(vcn, Role::isNew);
+        allocator().MarkBlock(vcn);  // before anything on the disk leads to it
+      }
+    });
+  } catch (const Common::Error& error) {
+    // A bitmap that has clusters isn't undone with its record.
+    if (error.code() == Common::ErrorCode::fileNoSpace) {
+      for (const std::uint64_t vcn : taken_) {
+        if (numberOf(vcn) < blockCount()) allocator().FreeBlock(vcn);
+      }
     }
-  });
+    throw;
+  }
 }
 
 /// An entry that moves reaches the disk in its new node first: a power cut may leave it there twice, but loses no name
-/// that had nothing to do with the change. The phases see to that, but for two rare cases that take a write-back.
+/// that had nothing to do with the change. The phases see to that, but for rare cases that take a write-back.
 void Index::writeChanges() {
   std::set<std::uint64_t> left;
   for (const auto& [vcn, node] : changed_) {
@@ -300,25 +356,22 @@ void Index::writeChanges() {
   std::vector<std::uint64_t> givers;  // the uppermost first
   std::copy_if(givers_.rbegin(), givers_.rend(), std::back_inserter(givers), [&](auto vcn) { return left.erase(vcn); });
 
+  if (mustComeLater_) record_->driver().WriteBackDirtyBlocks();
   // Records go ahead of blocks, so a root that gives has to wait.
   const bool rootWaits = std::ranges::count(givers_, rootVcn) && !left.empty() && taken_.empty() &&
                          rootSize() <= rootAttribute_->GetSize();
   if (!rootWaits) writeRootAndNewBlocks();
-  for (const std::uint64_t vcn : left) WriteBlock(vcn, WritePhase::names);
+  for (const std::uint64_t vcn : left) WriteBlock(vcn, receivers_.contains(vcn) ? Role::receives : Role::none);
   if (rootWaits) {
     record_->driver().WriteBackDirtyBlocks();
     writeRootAndNewBlocks();
   }
   for (const std::uint64_t vcn : givers) {
-    WriteBlock(vcn, WritePhase::removal);
+    WriteBlock(vcn, Role::gives);
     // A block that was split, and takes from those below it.
     if (!taken_.empty() && !changed_.at(vcn)->isLeaf()) record_->driver().WriteBackDirtyBlocks();
   }
-
-  if (taken_.empty() && freed_.empty()) return;
-  IndexBufferAllocator bitmap = allocator();
-  for (const std::uint64_t vcn : taken_) bitmap.MarkBlock(vcn);
-  for (const std::uint64_t vcn : freed_) bitmap.FreeBlock(vcn);
+  for (const std::uint64_t vcn : freed_) unwritten().FreeLater(idOf(vcn));
 }
 
 }  // namespace ntfs

@@ -285,6 +285,7 @@ void BaseFileRecord::RemoveFileName(ByteSpan key) {
 
 void BaseFileRecord::Delete() {
   driver_.PrepareBlockWrite();
+  driver_.unwrittenBlocks().Forget(number());
   for (RecordImage& image : images_) driver_.mft().FreeRecord(image);
   for (const StoredPtr& each : attributes_) each->runs.FreeClusters(driver_);
 }

@@ -82,6 +82,7 @@ class BaseFileRecord : public std::enable_shared_from_this<BaseFileRecord> {
 
   /// All of the work or none of it. Inside another Change() it is part of that one, and no failure may be caught.
   void Change(const std::function<void()>& work);
+  bool isChanging() const { return editor_ != nullptr; }
   /// Only inside Change().
   RecordEditor& editor() { return *editor_; }
 
