@@ -216,9 +216,9 @@ TEST(Ntfs, APowerCutWhileABlockIsEmptiedBesideAFullOneHidesNoOtherName) {
   }
 }
 
-/// Nor do the changes of the next mount.
+/// Nor do the changes of the next mount, which finds some names in two blocks.
 TEST(Ntfs, APowerCutAmongManyChangesOfAnIndexHidesNoOtherName) {
-  for (const unsigned seed : {1u, 2u}) {
+  for (const unsigned seed : {1u, 9u}) {
     SCOPED_TRACE(seed);
     std::mt19937 random(seed);
     std::vector<std::string> names;
@@ -252,6 +252,34 @@ TEST(Ntfs, APowerCutAmongManyChangesOfAnIndexHidesNoOtherName) {
       later.undo();
     });
   }
+}
+
+TEST(Ntfs, AFailedWriteWhileAnIndexChangesHidesNoNameFromTheNextChanges) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  ASSERT_EQ(MountedVolume(volume).mkdir("/folder"), 0u);
+  const auto path = [](unsigned i) { return "/folder/" + std::to_string(100 + i * 37 % 100) + std::string(240, 'n'); };
+  unsigned failures = 0;
+  for (unsigned i = 0; i < 70; ++i) {
+    bool hasFailed = true;
+    for (std::uint64_t number = 1; hasFailed; ++number) {
+      SCOPED_TRACE(std::to_string(i) + ", write " + std::to_string(number));
+      TestDisk disk(volume);
+      {
+        MountedVolume files(disk.source());
+        ASSERT_EQ(files.mkdir("/first"), 0u);
+        disk.failingWrite = disk.writes + number;
+        hasFailed = files.put(path(i), "") != 0;
+        disk.failingWrite = 0;
+        for (unsigned other = 0; hasFailed && other < i; other += 2) EXPECT_EQ(files.rm(path(other)), 0u);
+      }
+      failures += hasFailed;
+      MountedVolume files(volume);
+      for (unsigned other = 1; other < i; other += 2) ASSERT_TRUE(isThere(files, path(other))) << other;
+      disk.undo();
+    }
+    ASSERT_EQ(MountedVolume(volume).put(path(i), ""), 0u);
+  }
+  EXPECT_GT(failures, 0u);
 }
 
 TEST(Ntfs, APowerCutWhileANameMovesFromARecordToABlockLeavesItInOne) {

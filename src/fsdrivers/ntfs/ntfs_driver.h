@@ -61,6 +61,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   bool areSystemFilesProtected() const { return areSystemFilesProtected_; }
   /// One object for each directory, whoever asks.
   std::shared_ptr<Index> OpenNameIndex(const FileRecordRef& directory);
+  /// Another system, or we, may have left changes half done.
+  bool wasFoundMarked() const { return wasFoundMarked_; }
   UnwrittenBlocks& unwrittenBlocks() { return unwrittenBlocks_; }
   /// Takes a file that has lost its last name. While it is open it stays.
   void DeleteFile(FileRecordRef record);

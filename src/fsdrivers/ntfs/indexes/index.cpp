@@ -24,7 +24,8 @@ int compareNumbers(ByteSpan first, ByteSpan second) {
 Index::Index(FileRecordRef record, const IndexKind& kind)
     : record_(std::move(record)),
       kind_(kind),
-      rootAttribute_(record_->GetAttribute(AttributeType::IndexRoot, kind.name)) {
+      rootAttribute_(record_->GetAttribute(AttributeType::IndexRoot, kind.name)),
+      mayHoldLeftovers_(record_->driver().wasFoundMarked()) {
   OpenRoot();
 }
 
@@ -75,6 +76,10 @@ std::shared_ptr<const IndexNode> Index::GetBlock(std::uint64_t vcn) {
   if (const auto found = changed_.find(vcn); found != changed_.end()) return found->second;
   if (const auto found = nodes_.find(vcn); found != nodes_.end()) return found->second;
 
+  if (vcn == rootVcn) {
+    OpenRoot();
+    return nodes_.at(rootVcn);
+  }
   if (numberOf(vcn) >= blockCount()) throw FileCorrupt();
   Bytes block(blockSize());
   record_->GetAttribute(AttributeType::IndexAllocation, kind_.name)->ReadExactly(numberOf(vcn) * blockSize(), block);

@@ -70,6 +70,7 @@ class Index {
   // index_edit.cpp
   void change(const std::function<void()>& work);
   void changeOnce(const std::function<void()>& work);
+  void dropLeftovers(Path& path, std::set<std::uint64_t>& visited);
   IndexNode& edit(std::uint64_t vcn);
   std::uint64_t InsertAt(const IndexEntry& entry);
   void eraseKey(ByteSpan key);
@@ -102,6 +103,7 @@ class Index {
   disk::IndexRoot header_;
   std::map<std::uint64_t, std::shared_ptr<const IndexNode>> nodes_;  // the root, and the blocks that were used of late
   std::uint64_t generation_ = 0;
+  bool mayHoldLeftovers_;
 
   // Of the change in hand
   std::map<std::uint64_t, std::shared_ptr<IndexNode>> changed_;

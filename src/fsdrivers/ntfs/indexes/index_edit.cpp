@@ -51,6 +51,14 @@ void Index::Replace(const IndexEntry& entry) {
 
 void Index::change(const std::function<void()>& work) {
   record_->driver().PrepareBlockWrite();
+  if (std::exchange(mayHoldLeftovers_, false)) {
+    changeOnce([&] {
+      Path path;
+      std::set<std::uint64_t> visited;
+      descend(path, rootVcn);
+      dropLeftovers(path, visited);
+    });
+  }
   try {
     changeOnce(work);
   } catch (const Common::Error& error) {
@@ -77,12 +85,45 @@ void Index::changeOnce(const std::function<void()>& work) {
     writeChanges();
   } catch (...) {
     finish();
+    nodes_.clear();  // after a failed transfer some of the new ones are in the cache
     throw;
   }
   trimNodes();
   for (auto& [vcn, node] : changed_) nodes_[vcn] = std::move(node);
   for (const std::uint64_t vcn : freed_) nodes_.erase(vcn);
   finish();
+}
+
+/// A power cut or a failed transfer leaves entries in a block that other nodes have got from it. They are out of order
+/// there: a change that took them for the block's own would hide names.
+void Index::dropLeftovers(Path& path, std::set<std::uint64_t>& visited) {
+  const std::uint64_t vcn = path.back().vcn;
+  const auto isLeftover = [&](bool isFirst) {
+    const std::shared_ptr<const IndexNode> node = GetBlock(vcn);
+    if (node->entries.empty()) return false;
+    const IndexEntry& entry = isFirst ? node->entries.front() : node->entries.back();
+    Path found;
+    return search(found, entry.key(), true) && found.back().vcn != vcn &&
+           found.back().node->entries[found.back().place].file() == entry.file();
+  };
+  while (isLeftover(false)) {
+    IndexNode& node = edit(vcn);
+    node.entries.pop_back();
+    if (!node.isLeaf()) node.children.pop_back();
+  }
+  while (GetBlock(vcn)->isLeaf() && isLeftover(true)) take(edit(vcn).entries, 0);
+  mustComeLater_ |= changed_.contains(vcn);
+
+  const std::size_t depth = path.size();
+  for (const std::uint64_t child : std::vector(GetBlock(vcn)->children)) {
+    if (!visited.insert(child).second) throw FileCorrupt();
+    // Damage in one part is no reason to leave the others as they are.
+    static_cast<void>(NewHandlerGuard::run([&] {
+      descend(path, child);
+      dropLeftovers(path, visited);
+    }));
+    path.erase(at(path, depth), path.end());
+  }
 }
 
 IndexNode& Index::edit(std::uint64_t vcn) {
@@ -334,8 +375,9 @@ void Index::writeRootAndNewBlocks() {
       }
     });
   } catch (const Common::Error& error) {
-    // A bitmap that has clusters isn't undone with its record.
     if (error.code() == Common::ErrorCode::fileNoSpace) {
+      mayHoldLeftovers_ = false;
+      // A bitmap that has clusters isn't undone with its record.
       for (const std::uint64_t vcn : taken_) {
         if (numberOf(vcn) < blockCount()) allocator().FreeBlock(vcn);
       }
@@ -357,6 +399,7 @@ void Index::writeChanges() {
   std::copy_if(givers_.rbegin(), givers_.rend(), std::back_inserter(givers), [&](auto vcn) { return left.erase(vcn); });
 
   if (mustComeLater_) record_->driver().WriteBackDirtyBlocks();
+  mayHoldLeftovers_ = true;  // until all is written
   // Records go ahead of blocks, so a root that gives has to wait.
   const bool rootWaits = std::ranges::count(givers_, rootVcn) && !left.empty() && taken_.empty() &&
                          rootSize() <= rootAttribute_->GetSize();
@@ -372,6 +415,7 @@ void Index::writeChanges() {
     if (!taken_.empty() && !changed_.at(vcn)->isLeaf()) record_->driver().WriteBackDirtyBlocks();
   }
   for (const std::uint64_t vcn : freed_) unwritten().FreeLater(idOf(vcn));
+  mayHoldLeftovers_ = false;
 }
 
 }  // namespace ntfs
