@@ -11,6 +11,7 @@
 #include "platform/windows/registry.h"
 #include "platform/windows/rewrite_request.h"
 #include "platform/windows/unpack_request.h"
+#include "resizer/ntfs/layout.h"
 #include "resizer/ntfs/restart_page.h"
 #include "resizer/ntfs/update_sequence.h"
 
@@ -313,6 +314,24 @@ TEST(Ntfs, AMirrorThatAPowerCutLeftDifferentIsMendedByTheNextChange) {
     later.undo();
   });
   EXPECT_GT(refusals, 0u);
+}
+
+TEST(Ntfs, AMirrorWithABadSectorEndsNoChange) {
+  for (const bool takesWrites : {true, false}) {
+    SCOPED_TRACE(takesWrites);
+    Volume volume(mkntfs, 4 << 20, 512);
+    TestDisk disk(volume);
+    const std::vector<std::byte> first = volume.sector(0);
+    const auto boot = *Common::ByteView(first).at<resizer::Ntfs::BootSector>(0);
+    constexpr std::uint64_t clusterSectors = 8, inMirror = 3;
+    disk.unreadableSector = boot.mirrorCluster.value() * clusterSectors + inMirror;
+    if (!takesWrites) disk.badSector = disk.unreadableSector;
+    EXPECT_EQ(MountedVolume(disk.source()).put("/file", "x"), 0u);
+    EXPECT_EQ(ntfsJudges.isMarked(volume), !takesWrites);
+    if (takesWrites) {
+      EXPECT_EQ(ntfsJudges.complaints(volume), "");
+    }
+  }
 }
 
 TEST(Ntfs, ACompressedOrSparseFileIsUnpackedWholeOrNotAtAll) {

@@ -22,14 +22,17 @@ Common::Error TestDisk::io(IoOp operation, std::uint64_t first, void* buffer, st
     return deviceError();
   }
   const std::span bytes(static_cast<std::byte*>(buffer), count * sectorSize_);
+  const auto touches = [&](const std::optional<std::uint64_t>& place) {
+    return place && *place >= sector && *place - sector < count;
+  };
   if (operation == IoOp::Read) {
-    if (++reads != failingRead) return volume_.io(operation, sector, buffer, count);
+    if (++reads != failingRead && !touches(unreadableSector)) return volume_.io(operation, sector, buffer, count);
     std::ranges::fill(bytes, std::byte{0});
     return deviceError();
   }
 
-  const bool isBad = badSector && *badSector >= sector && *badSector - sector < count;
-  if (++writes == failingWrite || isWriteProtected || isBad) return deviceError();
+  if (++writes == failingWrite || isWriteProtected || touches(badSector)) return deviceError();
+  if (touches(unreadableSector)) unreadableSector.reset();
   if (keepsWrites) {
     Write& write = log_.emplace_back(Write{sector, {}, {bytes.begin(), bytes.end()}, synced_});
     write.before.resize(bytes.size());

@@ -35,6 +35,8 @@ class TestDisk : public Fdisk::SimpleDisk {
   bool isWriteProtected = false;
   /// Of the volume. Each write that touches it fails.
   std::optional<std::uint64_t> badSector;
+  /// Of the volume. Each read that touches it fails, until it is written.
+  std::optional<std::uint64_t> unreadableSector;
 
  private:
   static constexpr std::uint64_t neighbourSectors = 63;

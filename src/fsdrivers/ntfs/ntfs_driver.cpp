@@ -1,5 +1,6 @@
 #include "fsdrivers/ntfs/ntfs_driver.h"
 
+#include "common/trace.h"
 #include "fsdrivers/ntfs/log_file.h"
 #include "fsdrivers/ntfs/ntfs_directory.h"
 #include "fsdrivers/ntfs/ntfs_file.h"
@@ -132,6 +133,7 @@ bool NTFSDriver::SetCheckMark(bool marked) {
   if (isMarkHeldBack_) return wasMarked;
 
   isMarking_ = marked;
+  isTakingMarkOff_ = !marked;
   information.flags = marked ? information.flags.value() | dirty : information.flags.value() & ~dirty;
   volume->GetAttribute(AttributeType::VolumeInformation)->WriteExactly(0, bytesOf(information));
   if (marked) mft_.repairMirror();
@@ -146,6 +148,24 @@ void NTFSDriver::DeleteClosedFiles() {
   const std::vector<FileRecordRef> files(closed, nameless_.end());
   nameless_.erase(closed, nameless_.end());
   for (const FileRecordRef& file : files) file->Delete();
+}
+
+/// The mirror is only a copy, so no change ends for its sake. The volume stays marked for a check, though: only while
+/// the mark is taken off is this an error.
+void NTFSDriver::WriteBack(std::uint64_t first, std::span<const std::byte> sectors) {
+  const std::uint64_t end = first + BytesToBlocks(sectors.size());
+  const auto writePart = [&](std::uint64_t from, std::uint64_t to) {
+    if (from == to) return;
+    FileSystemDriver::WriteBack(from, sectors.subspan((from - first) * GetBlockSize(), (to - from) * GetBlockSize()));
+  };
+  const SectorRun& mirror = mft_.mirrorSectors();
+  const std::uint64_t start = std::clamp(mirror.first, first, end);
+  const std::uint64_t stop = std::clamp(mirror.first + mirror.count, start, end);
+  writePart(first, start);
+  const Common::Error error = NewHandlerGuard::run([&] { writePart(start, stop); });
+  if (error.failed() && isTakingMarkOff_) throw error;
+  if (error.failed()) traceText(3, error);
+  writePart(stop, end);
 }
 
 void NTFSDriver::FlushMetadata() {

@@ -100,6 +100,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void CheckWritable() override;
   bool SetCheckMark(bool marked) override;
   void FlushMetadata() override;
+  void WriteBack(std::uint64_t first, std::span<const std::byte> sectors) override;
   void FreeNow(std::uint64_t first, std::uint64_t count) override;
 
   std::uint64_t readBootSector(const VolumeSource& source);
@@ -130,7 +131,8 @@ class NTFSDriver final : public FileSystemDriverWindows {
   bool wasFoundMarked_ = false;
   bool isLogReset_ = false;
   bool isMarking_ = false;
-  bool isMarkHeldBack_ = false;  // it is ours, and stayed for a nameless file
+  bool isTakingMarkOff_ = false;  // until the next change
+  bool isMarkHeldBack_ = false;   // it is ours, and stayed for a nameless file
 };
 
 }  // namespace ntfs

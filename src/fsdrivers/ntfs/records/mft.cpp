@@ -97,16 +97,37 @@ void Mft::WriteMirrorRecord(std::uint64_t number, ByteSpan bytes) {
   const AttributeRef mirror = findMirrorOf(number);
   if (!mirror) return;
   mirror->SetPhase(driver_.mirrorPhase());
-  mirror->WriteExactly(number * recordSize(), bytes);
+  const Common::Error error = NewHandlerGuard::run([&] { mirror->WriteExactly(number * recordSize(), bytes); });
+  if (error.code() == Common::ErrorCode::fileReadFailed) {
+    renewMirrorAround(number);
+  } else if (error.failed()) {
+    throw error;
+  }
+  const Run& run = *mirror->GetHeader().runs.begin();
+  const std::uint64_t clusterSectors = driver_.geometry().clusterSectors;
+  mirrorSectors_ = {run.cluster * clusterSectors, run.length * clusterSectors};
+}
+
+/// Writes as much at once as needs no reading. Often a sector that couldn't be read is sound again after that.
+void Mft::renewMirrorAround(std::uint64_t number) {
+  const std::uint64_t inUnit = std::max(driver_.cacheUnit() / recordSize(), 1u), first = number / inUnit * inUnit;
+  Bytes records;
+  for (std::uint64_t each = first; each < first + inUnit && findMirrorOf(each); ++each) {
+    append(records, ReadRecord(each));
+  }
+  const AttributeRef mirror = findMirrorOf(number);
+  mirror->SetPhase(driver_.mirrorPhase());
+  mirror->WriteExactly(first * recordSize(), records);
 }
 
 void Mft::repairMirror() {
   Bytes copy(recordSize());
   for (std::uint64_t number = 0; const AttributeRef mirror = findMirrorOf(number); ++number) {
     const Bytes original = ReadRecord(number);
-    mirror->ReadExactly(number * recordSize(), copy);
+    const auto read = [&] { mirror->ReadExactly(number * recordSize(), copy); };
+    const bool isEqual = NewHandlerGuard::run(read).ok() && copy == original;
     // Of a damaged record the copy may be all that is left.
-    if (copy != original && isSound(number, original)) WriteMirrorRecord(number, original);
+    if (!isEqual && isSound(number, original)) WriteMirrorRecord(number, original);
   }
 }
 

@@ -23,6 +23,8 @@ class Mft {
   void FlushRawRecord(RecordImage& image);
   /// A power cut between the two writes of a record leaves the mirror different, and ntfs-3g then refuses the volume.
   void repairMirror();
+  /// None until something was written there.
+  const SectorRun& mirrorSectors() const { return mirrorSectors_; }
 
   /// Takes a record's bit. The record itself is still to be written.
   RecordImage AllocateRecord();
@@ -60,12 +62,14 @@ class Mft {
   std::uint64_t FindFreeRecord();
   void Grow();
   AttributeRef findMirrorOf(std::uint64_t number);
+  void renewMirrorAround(std::uint64_t number);
 
   NTFSDriver& driver_;
   std::uint64_t start_ = 0;  // in bytes
   FileRecordRef record_;
   AttributeRef data_;
   std::optional<FileRecordAllocator> allocator_;
+  SectorRun mirrorSectors_;
 };
 
 /// Keeps one object for each file that somebody holds.
