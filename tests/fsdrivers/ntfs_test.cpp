@@ -449,6 +449,12 @@ TEST(Ntfs, TheNamesOfAFileSpreadOverRecordsAndComeBack) {
   expectSound(files, volume);
 }
 
+/// Of a record on a volume as small as these.
+std::uint64_t recordSector(std::uint64_t number) {
+  constexpr std::uint64_t startOfMft = 32, recordSectors = 2;
+  return startOfMft + number * recordSectors;
+}
+
 TEST(Ntfs, AFileChangesThoughOneOfItsNamesLiesInADamagedFolder) {
   Volume volume(mkntfs, 4 << 20, 512);
   std::uint64_t folder = 0;
@@ -459,12 +465,21 @@ TEST(Ntfs, AFileChangesThoughOneOfItsNamesLiesInADamagedFolder) {
     for (const char* name : {"/damaged/file", "/last/file"}) ASSERT_EQ(files.ln("/first/file", name), 0u);
     folder = static_cast<std::uint32_t>(files.root().findByName(u"damaged")->fileId());
   }
-  constexpr std::uint64_t startOfMft = 32, recordSectors = 2;
-  volume.setSector(startOfMft + folder * recordSectors, std::vector<std::byte>(512));
+  volume.setSector(recordSector(folder), std::vector<std::byte>(512));
 
   MountedVolume files(volume);
   EXPECT_EQ(files.write("/first/file", 0, "longer"), 0u);
   EXPECT_EQ(files.root().openDir(u"last")->findByName(u"file")->size(), 6u);
+}
+
+TEST(Ntfs, ALinkIsRemovedThoughTheListOfLinksIsDamaged) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  ASSERT_EQ(MountedVolume(volume).symlink("C:\\there", "/link"), 0u);
+  constexpr std::uint64_t reparseFile = 26;
+  volume.setSector(recordSector(reparseFile), std::vector<std::byte>(512));
+  MountedVolume files(volume);
+  EXPECT_EQ(files.rmdir("/link"), 0u);
+  EXPECT_EQ(files.tree(), FileTree());
 }
 
 TEST(Ntfs, OnAFullVolumeAFolderTakesAsManyNamesAgainAsWereRemoved) {

@@ -214,8 +214,13 @@ void NTFSDriver::DeleteFile(FileRecordRef record) {
   } else {
     record->Delete();
   }
-  if (id) objectIds().RemoveObjectId(*id, reference);
-  if (tag) reparsePoints().RemoveReparsePoint(tag, reference);
+  const auto update = [](const auto& work) {
+    const Common::Error error = NewHandlerGuard::run(work);
+    // The file is gone, whatever may be wrong with the system's lists.
+    if (error.failed() && error.code() != Common::ErrorCode::fileCorrupt) throw error;
+  };
+  if (id) update([&] { objectIds().RemoveObjectId(*id, reference); });
+  if (tag) update([&] { reparsePoints().RemoveReparsePoint(tag, reference); });
 }
 
 std::shared_ptr<NTFSFile> NTFSDriver::FindOpenObject(disk::FileReference reference) const {
