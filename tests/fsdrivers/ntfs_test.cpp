@@ -482,6 +482,24 @@ TEST(Ntfs, ALinkIsRemovedThoughTheListOfLinksIsDamaged) {
   EXPECT_EQ(files.tree(), FileTree());
 }
 
+/// On the index of a folder, the flag only says that its new files are to be encrypted.
+TEST(Ntfs, AnEncryptedFolderTakesPlainFiles) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  ASSERT_EQ(MountedVolume(volume).mkdir("/folder"), 0u);
+  const std::uint64_t place =
+      recordSector(static_cast<std::uint32_t>(MountedVolume(volume).root().findByName(u"folder")->fileId()));
+  std::vector<std::byte> record = volume.sector(place);
+  std::size_t attribute = std::to_integer<std::size_t>(record[20]);
+  constexpr std::byte indexRoot{0x90}, encrypted{0x40};
+  while (record[attribute] != indexRoot) attribute += std::to_integer<std::size_t>(record[attribute + 4]);
+  record[attribute + 13] = encrypted;
+  volume.setSector(place, record);
+
+  MountedVolume files(volume);
+  for (int i = 0; i < 60; ++i) ASSERT_EQ(files.put("/folder/" + std::to_string(i), "x"), 0u);
+  expectSound(files, volume);
+}
+
 TEST(Ntfs, OnAFullVolumeAFolderTakesAsManyNamesAgainAsWereRemoved) {
   Volume volume(mkntfs, 4 << 20, 512);
   MountedVolume files(volume);

@@ -22,8 +22,11 @@ const disk::AttributeDefinition& ResAttribute::definition() const {
 
 /// Or moves it out as it is, when no record could hold so much.
 void ResAttribute::ResizeValue(std::uint64_t size) {
-  // Windows would take our plain bytes for encrypted ones.
-  if (stored_->flags & AttributeFlag::Encrypted && size > 0) throw FileNotSupported();
+  // Windows would take our plain bytes for encrypted ones. On a folder's index the flag is only meant for its new
+  // files.
+  if (stored_->type == AttributeType::Data && stored_->flags & AttributeFlag::Encrypted && size > 0) {
+    throw FileNotSupported();
+  }
   size = std::min(size, std::max(definition().maximumSize.value(), GetSize()));
   if (record_->CanBeResident(*stored_, size)) {
     record_->editor().ResizeRecord(*stored_, size);
