@@ -634,6 +634,13 @@ TEST(Ntfs, AFileThatIsRemovedWhileOpenStaysUntilItIsClosed) {
   open.reset();
   expectSound(files, volume);
   EXPECT_EQ(files.freeBytes(), free - mftGrowth);
+
+  const std::string large = noise(files.freeBytes() / 3 * 2);
+  ASSERT_EQ(files.put("/large", large) | files.sync(), 0u);
+  open = files.root().openRead(u"large");
+  ASSERT_EQ(files.rm("/large") | files.sync(), 0u);
+  open.reset();
+  EXPECT_EQ(files.put("/next", large), 0u) << "without a write-back in between";
 }
 
 TEST(Ntfs, AListingGoesOnBehindItsEntryWhateverChanges) {

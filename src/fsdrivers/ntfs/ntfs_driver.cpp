@@ -238,7 +238,9 @@ void NTFSDriver::UnregisterOpenFile(const NTFSFile& file) { openFiles_.erase(fil
 
 RunList NTFSDriver::AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near) {
   RunList runs = RunList::FromExtents(clusters_->Allocate(count, {.near = near}));
-  if (runs.EndVcn() < count && ReclaimFreedSpace()) {
+  if (runs.EndVcn() == count) return runs;
+  DeleteClosedFiles();
+  if (ReclaimFreedSpace()) {
     runs.AppendRange(RunList::FromExtents(clusters_->Allocate(count - runs.EndVcn())));
   }
   return runs;
