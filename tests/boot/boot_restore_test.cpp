@@ -103,3 +103,32 @@ TEST(BootRestore, ABootSectorLearnsWhereItLiesOnce) {
   sectors.unreadable = {0x123};
   EXPECT_EQ(restoreBootSectorGeometry(partition).error.code(), 0x390011u);
 }
+
+TEST(BootRestore, TheSpareBootSectorLearnsItToo) {
+  const struct {
+    std::uint32_t fileSystem;
+    std::size_t fieldAt;  // names the spare
+    bool isOthers, isPowerLost;
+  } cases[] = {{resizer::FSType::ntfs, 40, false, false},
+               {resizer::FSType::fat32, 50, false, false},
+               {resizer::FSType::fat32, 50, true, false},
+               {resizer::FSType::ntfs, 40, false, true}};
+  for (const auto& c : cases) {
+    constexpr unsigned start = 63, spare = 6;
+    MemoryDisk sectors(100);
+    MadeWorkspace workspace;
+    const auto disk = workspace.add()->add();
+    disk->sectors = &sectors;
+    const auto partition = disk->add(start, 7, c.fileSystem);
+    const auto first = sectors.sector(start), copy = sectors.sector(start + spare);
+    first[c.fieldAt] = std::byte{spare};
+    std::ranges::copy(first, copy.begin());
+    if (c.isOthers) copy[100] = std::byte{1};
+    const std::vector<std::byte> before(copy.begin(), copy.end());
+    if (c.isPowerLost) sectors.writesLeft = 1;
+
+    EXPECT_EQ(restoreBootSectorGeometry(partition).error.failed(), c.isPowerLost);
+    EXPECT_EQ(first[0x1C], std::byte{start}) << "it starts in any case";
+    EXPECT_TRUE(std::ranges::equal(copy, c.isOthers || c.isPowerLost ? std::span<const std::byte>(before) : first));
+  }
+}

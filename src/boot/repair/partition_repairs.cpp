@@ -134,12 +134,16 @@ Repair restoreBootSectorGeometry(const PartitionPtr& partition) {
       place.sectorsPerTrack.value() == geometry.sectorsPerTrack) {
     return {};
   }
+  const std::uint64_t spare = findSpareBootSector(*partition, sector.bytes());
   place.sectorsPerTrack = geometry.sectorsPerTrack;
   place.heads = static_cast<std::uint16_t>(geometry.lastHead + 1);
   place.hiddenSectors = static_cast<std::uint32_t>(extent->getStartSector());
   std::memcpy(bytes, &place, sizeof place);
-  const Error error = partition->transferSectors(IoOp::Write, 0, sector.data(), 1);
-  return error.ok() ? Repair{.changed = true} : Repair{bootError(BootError::bootSectorFailed, error)};
+  // The first comes first: the BIOS starts from it.
+  Error error = partition->transferSectors(IoOp::Write, 0, sector.data(), 1);
+  const bool changed = error.ok();
+  if (changed && spare) error = partition->transferSectors(IoOp::Write, spare, sector.data(), 1);
+  return {error.ok() ? error : bootError(BootError::bootSectorFailed, error), changed};
 }
 
 void restoreChangedPartitions(RepairRun& run) {

@@ -6,6 +6,7 @@
 #include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "resizer/boot_programs/boot_programs.h"
+#include "resizer/framework/boot_record.h"
 #include "resizer/fs_type.h"
 
 namespace kel {
@@ -18,9 +19,7 @@ Error asBootSectorFailure(const Error& error) {
   return error.ok() ? error : bootError(BootError::bootSectorFailed, error);
 }
 
-/// Number: the type of the parameter at spareAt, which says where the spare boot sector lies; 0 for none.
-template <class Number>
-Error writeBootImage(partition_info& partition, std::span<const std::uint8_t> image, std::size_t spareAt) {
+Error writeBootImage(partition_info& partition, std::span<const std::uint8_t> image) {
   const std::uint32_t sectorSize = partition.getDisk()->getSectorSize();
   const std::uint64_t sectors = Common::divideUp(image.size(), sectorSize);
   constexpr std::uint32_t ntfsBootFileSize = 8192;  // NTFS reserves no sectors, but begins with the file $Boot
@@ -28,17 +27,14 @@ Error writeBootImage(partition_info& partition, std::span<const std::uint8_t> im
   const std::uint32_t room = isNtfs ? ntfsBootFileSize / sectorSize : partition.getReservedSectors();
   if (room < sectors) return bootError(BootError::bootSectorFailed);
 
-  Fdisk::AlignedBuffer area(sectors * sectorSize), spare(sectorSize);
+  Fdisk::AlignedBuffer area(sectors * sectorSize);
   Error error = partition.transferSectors(IoOp::Read, 0, area.data(), sectors);
   if (error.failed()) return asBootSectorFailure(error);
-  const std::uint64_t place = spareAt ? *Common::ByteView(area.bytes()).at<Number>(spareAt) : 0;
-  const bool hasSpare = place >= sectors && place < partition.getSectorCount() &&
-                        partition.transferSectors(IoOp::Read, place, spare.data(), 1).ok() &&
-                        std::equal(spare.data(), spare.data() + sectorSize, area.data());
+  const std::uint64_t spare = findSpareBootSector(partition, area.bytes());
 
   resizer::putBootImage(image, area.bytes());
   error = partition.transferSectors(IoOp::Write, 0, area.data(), sectors);
-  if (error.ok() && hasSpare) error = partition.transferSectors(IoOp::Write, place, area.data(), 1);
+  if (error.ok() && spare >= sectors) error = partition.transferSectors(IoOp::Write, spare, area.data(), 1);
   return asBootSectorFailure(error);
 }
 
@@ -48,6 +44,17 @@ bool isWithoutCode(const Fdisk::AlignedBuffer& sector) {
 }
 
 }  // namespace
+
+std::uint64_t findSpareBootSector(partition_info& partition, std::span<const std::byte> first) {
+  const std::uint32_t sectorSize = partition.getDisk()->getSectorSize();
+  const auto record = Common::ByteView(first).at<resizer::BootRecord>(0);
+  const std::uint64_t place = record ? record->backupSector(partition.getFileSystemType()) : 0;
+  if (place == 0 || place >= partition.getSectorCount() || first.size() < sectorSize) return 0;
+  Fdisk::AlignedBuffer spare(sectorSize);
+  const bool isEqual = partition.transferSectors(IoOp::Read, place, spare.data(), 1).ok() &&
+                       std::ranges::equal(spare.bytes(), first.first(sectorSize));
+  return isEqual ? place : 0;
+}
 
 bool lacksMbrBootCode(const DiskPtr& disk) {
   Fdisk::AlignedBuffer sector(disk->getSectorSize());
@@ -64,18 +71,16 @@ Repair ensureMbrBootCode(const DiskPtr& disk) {
 }
 
 Error writeNtfsBootCode(const PartitionPtr& partition) {
-  constexpr std::size_t sectorCountAt = 40;  // the spare lies behind the last
   if (partition->getFileSystemType() != FSType::ntfs) return bootError(BootError::bootSectorFailed);
-  return writeBootImage<std::uint64_t>(*partition, resizer::ntfsBootImage, sectorCountAt);
+  return writeBootImage(*partition, resizer::ntfsBootImage);
 }
 
 Error writeFatBootCode(const PartitionPtr& partition) {
-  constexpr std::size_t spareSectorAt = 50;
   switch (partition->getFileSystemType()) {
     case FSType::fat16:
-      return writeBootImage<std::uint16_t>(*partition, resizer::fat16BootImage, 0);
+      return writeBootImage(*partition, resizer::fat16BootImage);
     case FSType::fat32:
-      return writeBootImage<std::uint16_t>(*partition, resizer::fat32BootImage, spareSectorAt);
+      return writeBootImage(*partition, resizer::fat32BootImage);
     default:
       return bootError(BootError::bootSectorFailed);
   }
