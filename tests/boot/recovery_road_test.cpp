@@ -737,7 +737,8 @@ TEST(Road, AfterAFailedCommitNoFileChangesAndTheUserIsToldWhatWasDue) {
   const RecoveryOutcome outcome = recover({&disk}, {.faults = "write 2- fails"});
   EXPECT_TRUE(outcome.error.failed());
   EXPECT_THAT(outcome.changes, IsEmpty());
-  EXPECT_THAT(outcome.lines(outcome.troubles), ElementsAre(HasSubstr("recovery wasn't finished")));
+  EXPECT_THAT(outcome.lines(outcome.troubles),
+              ElementsAre(HasSubstr("recovery wasn't finished"), HasSubstr("couldn't be corrected")));
   EXPECT_EQ(disk.digest(), volumes);
 }
 

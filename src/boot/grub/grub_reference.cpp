@@ -138,6 +138,10 @@ PartitionPtr GrubReference::findMeant(const PartitionPtr& former) const {
   return areOthers && mayHoldUnreadFiles(former) ? former : identify();
 }
 
+bool GrubReference::isEvident(const PartitionPtr& meant, const PartitionPtr& former) const {
+  return holdsPath(meant, path) && (samePartition(meant, former) || !withOrigin({meant}, *this, Origin::same).empty());
+}
+
 std::optional<GrubReference> readBiosGrubReference(const GrubLayout& layout) {
   if (!layout.simpleDisk() || layout.simpleDisk()->sectorSize() != biosSectorSize) return std::nullopt;
   // Tools that wipe a table erase only this mark, and the new table brings it back.

@@ -28,6 +28,8 @@ struct GrubReference {
   PartitionPtr identify() const;
   /// The one that it is to lead to. `former` had the number before the commit, and may be empty.
   PartitionPtr findMeant(const PartitionPtr& former) const;
+  /// Whether its file lies there, and the loader was installed from there or has led there until now.
+  bool isEvident(const PartitionPtr& meant, const PartitionPtr& former) const;
 };
 
 // Nothing for a loader that names its partition in another way, or on another disk than its own: the order of disks at

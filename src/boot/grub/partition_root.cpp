@@ -187,15 +187,17 @@ bool holdsPath(const PartitionPtr& partition, const std::string& path) {
   return partition && openPartitionPath(root, path);
 }
 
-bool mayHoldUnreadFiles(const PartitionPtr& partition) {
+bool isReadByGrub(Fdisk::SimpleDisk& sectors, std::uint64_t first, std::uint64_t count) {
   constexpr std::string_view readByGrub[] = {"btrfs", "ext2",   "ext3",     "ext4", "f2fs",
                                              "jfs",   "nilfs2", "reiserfs", "xfs",  "zfs_member"};
+  const std::vector<std::string> found = resizer::findSignatures(sectors, first, count, resizer::LookAt::head);
+  return std::ranges::find_first_of(found, readByGrub) != found.end();
+}
+
+bool mayHoldUnreadFiles(const PartitionPtr& partition) {
   PartitionRoot root(partition);
   const auto sectors = partition && !tryToMount(root) ? partition->getSectorAccess() : nullptr;
-  if (!sectors) return false;
-  const std::vector<std::string> found =
-      resizer::findSignatures(*sectors, 0, partition->getSectorCount(), resizer::LookAt::head);
-  return std::ranges::find_first_of(found, readByGrub) != found.end();
+  return sectors && isReadByGrub(*sectors, 0, partition->getSectorCount());
 }
 
 std::string readContents(ri_file& file) {

@@ -56,6 +56,8 @@ std::unique_ptr<ri_file> openConfigFile(PartitionRoot& root, std::string& path);
 bool holdsPath(const PartitionPtr& partition, const std::string& path);
 /// Whether GRUB can read its file system, and we can't.
 bool mayHoldUnreadFiles(const PartitionPtr& partition);
+/// The same of the file system that begins at this sector.
+bool isReadByGrub(Fdisk::SimpleDisk& sectors, std::uint64_t first, std::uint64_t count);
 /// All of a file of no more than largestBootFile bytes. Throws its error.
 std::string readContents(ri_file& file);
 /// Nothing when it is missing or can't be read.

@@ -98,7 +98,8 @@ class CrypttabRetargeting {
     std::vector<Reference> references = repair_.systems.referencesOf(system_);
     const auto ownFirst = static_cast<std::ptrdiff_t>(references.size());
     for (const CryptLine& line : lines)
-      references.push_back({.name = parsePartitionName(line.device), .plausible = plausibleFor(line)});
+      references.push_back(
+          {.name = parsePartitionName(line.device), .plausible = plausibleFor(line), .meansOther = true});
     const std::vector<Verdict> verdicts =
         References(repair_.systems.commit(), system_.root, std::move(references)).judge();
     return {verdicts.begin() + ownFirst, verdicts.end()};

@@ -33,7 +33,7 @@ static CommitView viewOf(kel::RepairRun& run) {
     }
   }
   return {kel::partitionsOf(*run.computer), [&run](const PartitionPtr& each) { return run.isTouched(each); }, formerOf,
-          removed};
+          removed, [&run](const kel::DiskPtr& disk) { return run.missesVolumes(disk); }};
 }
 
 static std::string makeChangeId() {

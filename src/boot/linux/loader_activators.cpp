@@ -59,11 +59,19 @@ void GrubActivator::visitUefiLoaderDirectory(const DiskPtr& disk, const Partitio
 
 void GrubActivator::follow(const Place& place, const kel::GrubReference& reference) {
   const auto asItWas = MappedLayout::create(layouts_, place.disk, place.sectors);
-  const PartitionPtr meant = reference.findMeant(asItWas->partitionByIndex(place.disk, reference.number - 1));
+  const PartitionPtr former = asItWas->partitionByIndex(place.disk, reference.number - 1);
+  const PartitionPtr meant = reference.findMeant(former);
   if (reference.names(meant)) return;
   // The installer builds in the reader of one kind of table. No number helps with another.
   const bool readsTable = reference.scheme == 0 || reference.scheme == place.disk->getEngineValue266();
-  if (meant && readsTable) return activateLoader(place, meant, reference.standsInFile);
+  if (meant && readsTable) {
+    if (reference.isEvident(meant, former) || !run_.mayBeLost(place.disk, reference.path))
+      return activateLoader(place, meant, reference.standsInFile);
+    // Once its own partition is back, only the old number tells whose loader it is.
+    const char16_t* advice = catalogueTexts[Text::repairLeftOut];
+    return run_.reportTrouble(kel::nameOfLinuxOn(meant),
+                              Common::ErrorRecord::createWide(kel::BootError::advice, advice));
+  }
 
   // On a disk that holds only data now, what is left of a loader is nobody's concern.
   traceDetail(u"Cannot activate previously inactivated loader.");

@@ -230,6 +230,7 @@ Reference LinuxSystems::describe(const LinuxSystem& system, const FstabEntry& li
     return {reference.name, {system.root}, filter(commit_.all, isTwin), false, Reference::perhapsOwn};
   }
 
+  reference.meansOther = true;
   reference.plausible = ofType(line.vfstype);
   const std::uint32_t family = familyOf(line.vfstype);
   if (mountsEsp(line)) {
@@ -265,7 +266,8 @@ std::vector<Reference> LinuxSystems::referencesOf(const LinuxSystem& system) con
     if (reference.areCandidatesGuessed) reference.candidates = filter(reference.candidates, isFree);
     // One swap area is as good as another.
     const bool mustBeOnlyOne = reference.areCandidatesGuessed && system.mounts[i].line.vfstype != "swap";
-    if (mustBeOnlyOne && reference.candidates.size() > 1) reference.candidates.clear();
+    if (mustBeOnlyOne && (reference.candidates.size() > 1 || commit_.missesVolumes(system.root->getDisk())))
+      reference.candidates.clear();
     reference.plausible = filter(reference.plausible, [&](const PartitionPtr& each) {
       return isFree(each) || contains(reference.candidates, each);
     });

@@ -247,6 +247,17 @@ bool References::hasOtherName(const PartitionPtr& partition, const Reference& re
   });
 }
 
+/// After a recovery that left something out, a file may have numbers from before and after it. Whether another name
+/// leads to that partition now, and led nowhere before: then it is that one's.
+bool References::isOnlyNowAnothers(const PartitionPtr& partition, const Reference& reference) const {
+  const DiskPtr disk = diskOf(reference).disk;
+  return std::ranges::any_of(references_, [&](const Reference& each) {
+    const bool isOfDisk = each.name.disk == reference.name.disk && each.name.form == reference.name.form;
+    return isOfDisk && each.name != reference.name && carries(*partition, each.name) && isOnDisk(partition, disk) &&
+           contains(each.plausible, partition) && !contains(each.plausible, ledTo(each.name, disk));
+  });
+}
+
 // The verdicts
 
 PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGuess) const {
@@ -256,7 +267,8 @@ PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGues
     return contains(reference.plausible, each) ? each : nullptr;
   };
   const PartitionPtr now = ifPlausible(leadsTo(reference.name, named.disk));
-  const PartitionPtr before = ifPlausible(ledTo(reference.name, named.disk));
+  PartitionPtr before = ifPlausible(ledTo(reference.name, named.disk));
+  if (now && before && !contains(reference.candidates, before) && isOnlyNowAnothers(before, reference)) before = now;
   const PartitionPtr identified = identifyOn(reference, named.disk);
   const bool isNews = identified && commit_.hasChanged(identified);
   const PartitionPtr sure = isNews && reference.areCandidatesSure ? identified : nullptr;

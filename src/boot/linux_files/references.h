@@ -29,6 +29,8 @@ struct CommitView {
   };
   /// Those that were there before and are nowhere now, as they were.
   Partitions removed = {};
+  /// Whether a lost volume was found there that isn't back.
+  std::function<bool(const kel::DiskPtr&)> missesVolumes = [](const kel::DiskPtr&) { return false; };
 
   /// The disk by which the systems know it: one that was moved is still known on the disk that it came from.
   kel::DiskPtr knownDiskOf(const kel::PartitionPtr& partition) const;
@@ -43,6 +45,8 @@ struct Reference {
   bool areCandidatesSure = false;
   /// Whether it names the file's own partition. Of a menu's entries, several may claim that.
   enum { notOwn, perhapsOwn, own } ownership = notOwn;
+  /// It means another one even if it has the same name: that is an old number then.
+  bool meansOther = false;
   /// They are only of the right type, as any swap area is, and don't tell which disk the name means.
   bool areCandidatesGuessed = false;
 };
@@ -78,7 +82,7 @@ class References {
   };
 
   kel::DiskPtr homeDisk() const { return home_->getDisk(); }
-  bool isOwn(const Reference& reference) const { return own_ && reference.name == *own_; }
+  bool isOwn(const Reference& reference) const { return own_ && !reference.meansOther && reference.name == *own_; }
   kel::PartitionPtr leadsTo(const PartitionName& name, const kel::DiskPtr& disk) const;
   kel::PartitionPtr ledTo(const PartitionName& name, const kel::DiskPtr& disk) const;
   /// To a partition that is nowhere now.
@@ -94,6 +98,7 @@ class References {
   bool hasRival(const Reference& reference) const;
   bool isInherited(const Reference& reference) const;
   bool wasRemoved(const Reference& reference) const;
+  bool isOnlyNowAnothers(const kel::PartitionPtr& partition, const Reference& reference) const;
   bool hasOtherName(const kel::PartitionPtr& partition, const Reference& reference) const;
   const NamedDisk& diskOf(const Reference& reference) const { return disks_.at(reference.name.disk); }
 

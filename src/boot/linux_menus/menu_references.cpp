@@ -244,6 +244,7 @@ void MenuReferences::judgeRoots() {
     names.push_back({.name = parsePartitionName(stripQuotes(each.resume)),
                      .candidates = filter(swaps, isBesideRoot),
                      .plausible = swaps,
+                     .meansOther = true,
                      .areCandidatesGuessed = true});
   }
   const References references(systems_.commit(), home ? home : menuPartition_, std::move(names));

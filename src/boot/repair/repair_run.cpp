@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "boot/engine_views/lu1_object_creator.h"
+#include "boot/grub/partition_root.h"
 #include "boot/views/errors.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
@@ -12,6 +13,7 @@
 #include "engine/model/locks.h"
 #include "engine/model/lost_volumes.h"
 #include "engine/model/model.h"
+#include "fsdrivers/driver_factory.h"
 #include "processor/error_format.h"
 #include "processor/message_format.h"
 #include "resizer/foreign/raid_member.h"
@@ -62,6 +64,15 @@ bool isHalfOfMirror(stddisk& disk) {
   return resizer::isRaidMember(disk, volumes);
 }
 
+/// Whether the volume that begins there has the file, or is one that only GRUB can read.
+bool mayHold(stddisk& disk, std::uint64_t start, const std::string& path) {
+  const std::uint64_t count = disk.lastSector() + 1 - start;
+  Error why;
+  const DriverPtr driver = FileSystemDriverFactory::Probe({disk, start, count}, why);
+  const auto root = driver ? driver->OpenRootDirectory() : nullptr;
+  return root ? resolvePath(*root, Common::fromUtf8(path)) != nullptr : isReadByGrub(disk, start, count);
+}
+
 /// Its own sentence, and that of a volume which says why it takes no more.
 WString describe(const Error& error) {
   WString text = error.describe().empty() ? catalogueTexts[Text::startSettingsNotCorrected] : error.describe();
@@ -95,6 +106,21 @@ bool RepairRun::isTouched(const PartitionPtr& partition) const {
                     !samePartitionLocation(former->getDisk(), partition->getDisk()));
 }
 
+bool RepairRun::missesVolumes(const DiskPtr& disk) const {
+  const std::uint32_t number = engineNumberOf(disk->getIdentifier());
+  return context.unfinishedDisks.contains(number) ||
+         std::ranges::count(context.leftOut, number, &LeftOutVolume::disk) != 0;
+}
+
+bool RepairRun::mayBeLost(const DiskPtr& view, const std::string& path) const {
+  const std::uint32_t number = engineNumberOf(view->getIdentifier());
+  stddisk* disk = findDiskByNumber(number);
+  std::vector<LeftOutVolume> volumes = context.leftOut;
+  std::erase_if(volumes, [&](const LeftOutVolume& each) { return each.disk != number; });
+  if (!disk || volumes.empty()) return missesVolumes(view);
+  return std::ranges::any_of(volumes, [&](const LeftOutVolume& each) { return mayHold(*disk, each.start, path); });
+}
+
 void RepairRun::note(const WString& system, const WString& text) { addOnce(report_.notes, {system, text}); }
 
 bool RepairRun::hasTrouble(const WString& system) const {
@@ -111,7 +137,6 @@ Error RepairRun::tryToChange(const WString& system, TextId what, const Partition
   const auto refusal = [](TextId why) { return ErrorRecord::createWide(BootError::advice, catalogueTexts[why]); };
   if (!mayChange()) return refusal(Text::repairLeftOut);
   stddisk* disk = partition ? findDiskByNumber(engineNumberOf(partition->getDisk()->getIdentifier())) : nullptr;
-  if (disk && context.unfinishedDisks.contains(disk->getNumber())) return refusal(Text::repairLeftOut);
   if (disk && (isDoubted(*disk, partition->getStartSector()) || isHalfOfMirror(*disk)))
     return refusal(Text::repairKeptOffDoubtedFind);
   const Repair repair = attemptLocked(disk, work);

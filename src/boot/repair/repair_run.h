@@ -29,6 +29,11 @@ class RepairRun {
   /// Whether it is re-created, a copy, moved, or known by other values than it has.
   bool isTouched(const PartitionPtr& partition) const;
 
+  /// Whether a lost volume was found there that isn't back.
+  bool missesVolumes(const DiskPtr& disk) const;
+  /// Whether the file may lie on one of these.
+  bool mayBeLost(const DiskPtr& disk, const std::string& path) const;
+
   /// Carries out a change that is due, with the partition's disk locked; null for a change to no disk. What comes of it
   /// is reported for this system alone. In the text that names the change, {0} is the partition and {1} its disk.
   void change(const Common::WString& system, TextId what, const PartitionPtr& partition,

@@ -146,6 +146,20 @@ TEST(LoaderRoad, GrubIsNotGivenToAnotherLinuxWhileItsOwnIsStillLost) {
   EXPECT_EQ(installedPrefix(disk), prefixOf(2));
 }
 
+TEST(LoaderRoad, NorToAVolumeThatOnlyItCanReadAndItFollowsOnceItsOwnIsBack) {
+  constexpr std::uint64_t firstDisk = 3;  // as the engine counts
+  ShiftingDisk disk;
+  disk.fillExt(7, "/srv", {}, "ext4 -O encrypt");
+  disk.deletePartitions("5");
+  const std::uint64_t root = disk.was(6).start;
+
+  expectTrouble(recover({&disk}, {.leftOut = {root}, .leftOutVolumes = {{disk.uuid(6), "", firstDisk, root}}}),
+                "Restore the other partitions");
+  EXPECT_EQ(installedPrefix(disk), prefixOf(5));
+  EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+  EXPECT_EQ(installedPrefix(disk), prefixOf(6));
+}
+
 TEST(LoaderRoad, WhatIsLeftOfAGrubOnADiskOfDataIsNobodysConcern) {
   ShiftingDisk disk(Files{{"photo", ""}});
   const std::string before = disk.digestOfGap();

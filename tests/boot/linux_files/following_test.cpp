@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "boot/engine_views/lu1_object_creator.h"
 #include "boot/files/files.h"
 #include "boot/linux_files/partition_name.h"
 #include "boot/linux_mapping/retarget_errors.h"
@@ -80,6 +81,31 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
     EXPECT_EQ(report.changes.size(), std::string(each.now) != each.fstab);
     EXPECT_EQ(report.troubles.size(), each.dead != nullptr);
     EXPECT_THAT(troublesOf(report), testing::HasSubstr(each.dead ? each.dead : ""));
+  }
+}
+
+TEST(FstabFollows, WhileOthersStayLostAndAgainWhenTheyAreBack) {
+  constexpr std::uint64_t lostStart = 100;
+  const struct {
+    const char *what, *partly, *whole, *fstab, *meanwhile;
+  } cases[] = {
+      {"the root has a lost one's number", "05root 06swap", "05/home 56root 67swap",
+       "sda5 /home ext4, sda6 / ext4, sda7 none swap", "sda5 /home ext4, sda5 / ext4, sda6 none swap"},
+      {"one of two that only their type tells", "05root 06ntfs", "05ntfs 56root 67ntfs",
+       "sda5 /a ntfs, sda6 / ext4, sda7 /b ntfs", "sda5 /a ntfs, sda5 / ext4, sda7 /b ntfs"},
+      {"another in front of both", "05root 06ntfs 07ntfs", "05fat 56root 67ntfs 78ntfs",
+       "sda6 / ext4, sda7 /a ntfs, sda8 /b ntfs", "sda5 / ext4, sda7 /a ntfs, sda8 /b ntfs"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    MadeLinux partly(each.partly), whole(each.whole);
+    partly.context.leftOut = {{"", "", kel::engineNumberOf(partly.disk->identifier), lostStart}};
+    partly.root->files->put("etc/fstab", fstabOf(each.fstab));
+    partly.repair(lu_api_boot_restore::partly);
+    EXPECT_EQ(partly.root->files->contents("etc/fstab"), fstabOf(each.meanwhile));
+    whole.root->files->put("etc/fstab", fstabOf(each.meanwhile));
+    EXPECT_EQ(troublesOf(whole.repair()), "");
+    EXPECT_EQ(whole.root->files->contents("etc/fstab"), fstabOf(each.fstab));
   }
 }
 

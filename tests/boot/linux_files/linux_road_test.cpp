@@ -107,13 +107,13 @@ TEST(LinuxRoad, AShiftedRootIsFollowedAndNothingElseChanges) {
   }
 }
 
-TEST(LinuxRoad, AShiftedRootIsFollowedWhateverStaysLostOnOtherDisks) {
+TEST(LinuxRoad, AShiftedRootIsFollowedWhateverElseStaysLost) {
   static int begun;
   constexpr char secondTable[] = "disk 1 write at 47104-49151 fails";
   const struct {
     const char* faults;
-    bool isCancelled, isFollowed;
-  } cases[] = {{"disk 2 write 1- fails", false, true}, {"", true, false}, {secondTable, false, false}};
+    bool isCancelled;
+  } cases[] = {{"disk 2 write 1- fails", false}, {"", true}, {secondTable, false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.isCancelled ? "cancelled" : c.faults);
     ShiftingDisk disk;
@@ -134,11 +134,9 @@ TEST(LinuxRoad, AShiftedRootIsFollowedWhateverStaysLostOnOtherDisks) {
     Engine::setEventHook(nullptr);
     EXPECT_TRUE(outcome.error.failed());
     EXPECT_EQ(disk.is(disk.root).number, 6u);
-    EXPECT_EQ(disk.readExt(disk.root, "etc/fstab"), fstabFor(c.isFollowed ? 6 : 5));
-    EXPECT_EQ(disk.readExt(disk.root, menuPath), menuFor(c.isFollowed ? 6 : 5));
-    const std::vector<std::string> troubles = outcome.lines(outcome.troubles);
-    EXPECT_EQ(troubles.size(), c.isFollowed ? 0u : 1u);
-    EXPECT_THAT(troubles, testing::Each(HasSubstr("Restore the other partitions")));
+    EXPECT_EQ(disk.readExt(disk.root, "etc/fstab"), fstabFor(6));
+    EXPECT_EQ(disk.readExt(disk.root, menuPath), menuFor(6));
+    EXPECT_THAT(outcome.lines(outcome.troubles), IsEmpty());
   }
 }
 
