@@ -57,6 +57,8 @@ class MenuRetargeting {
     remapGfxmenuLocation(*menu_, menu_->gfxmenuLocation(), references_.gfxmenu, context);
     for (const Entry& each : references_.entries) {
       traceStep(Text::retargetingBootEntry, {Common::toUtf8(each.entry->title())});
+      // A kernel doesn't start with an old root, and half an entry no longer tells by which numbers it was written.
+      if (each.rootVerdict.isDead) continue;
       remapEntryRootLocation(*menu_, *each.entry, each.locationVerdict, context);
       remapKernelDeviceParameter(each, Parameter::root);
       remapKernelDeviceParameter(each, Parameter::resume);

@@ -281,7 +281,9 @@ Partitions LinuxSystems::findMounted(const LinuxSystem& system) const {
   for (const Verdict& verdict : references.judge()) {
     const Reference& reference = references[mounted.size()];
     const bool isByContents = reference.name.form == PartitionName::none && !reference.candidates.empty();
-    mounted.push_back(isByContents ? reference.candidates.front() : verdict.partition);
+    mounted.push_back(isByContents        ? reference.candidates.front()
+                      : verdict.partition ? verdict.partition
+                                          : references.identify(mounted.size()));
   }
   return mounted;
 }

@@ -148,18 +148,21 @@ PartitionPtr References::identify(std::size_t index) const {
 /// A name that leads to something plausible may be a twin's: a copy of the system, or another with the same kernel
 /// path.
 void References::chooseOwn() {
-  enum Rank { certain, onlyFormer, present, former, leadsNowhere, noOwn } best = noOwn;
+  enum Rank { certain, onlyFormer, present, former, leadsNowhere, leadsToUnread, noOwn } best = noOwn;
   for (const Reference& reference : references_) {
     if (reference.ownership == Reference::notOwn || reference.name.form == PartitionName::none) continue;
     const PartitionPtr now = leadsTo(reference.name, homeDisk()), before = ledTo(reference.name, homeDisk());
     const bool works = contains(reference.plausible, now);
     const bool isOthers = works || contains(reference.plausible, before) ||
                           (!reference.name.number && contains(reference.plausible, findCarrier(reference)));
+    const auto mayBeOwn = [&](const PartitionPtr& each) {
+      return !contains(reference.plausible, each) || (contains(reference.unread, each) && commit_.hasChanged(each));
+    };
     const Rank rank = reference.ownership == Reference::own ? certain
                       : samePartition(now, home_)           ? present
                       : samePartition(before, home_)        ? (works ? former : onlyFormer)
-                      : isOthers                            ? noOwn
-                                                            : leadsNowhere;
+                      : isOthers ? (mayBeOwn(now) && mayBeOwn(before) ? leadsToUnread : noOwn)
+                                 : leadsNowhere;
     if (rank < best) own_ = reference.name;
     best = std::min(rank, best);
   }
@@ -290,7 +293,7 @@ PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGues
     case Numbering::former:
       return firstKnown({sure, before, found, now});
     case Numbering::neither:
-      return firstKnown({found, now});
+      return firstKnown({found, contains(reference.unread, now) && commit_.hasChanged(now) ? nullptr : now});
     default:
       return wasMovedAway ? firstKnown({sure, before}) : firstKnown({sure, now, before, found});
   }

@@ -49,6 +49,8 @@ struct Reference {
   bool meansOther = false;
   /// They are only of the right type, as any swap area is, and don't tell which disk the name means.
   bool areCandidatesGuessed = false;
+  /// These are plausible only because we can't look into them, and less so than the file's own partition.
+  Partitions unread = {};
 };
 
 struct Verdict {

@@ -104,8 +104,7 @@ MenuReferences::MenuReferences(const LinuxSystems& systems, PartitionPtr menuPar
     entries.push_back({entry, location, entry->rootParameter(), entry->resumeParameter()});
   }
   findOwnPlace();
-  judgePlaces(menu);
-  judgeRoots();
+  judgeRoots(judgePlaces(menu));
 }
 
 const Partitions& MenuReferences::holdersOf(const std::string& path) {
@@ -171,7 +170,7 @@ Reference MenuReferences::describeBootSector(const Location& location) const {
           .plausible = joined(filter(systems_.commit().all, mayStart), systems_.ofType("unknown"))};
 }
 
-void MenuReferences::judgePlaces(LinuxBoot& menu) {
+std::vector<Reference> MenuReferences::judgePlaces(LinuxBoot& menu) {
   std::vector<Reference> places;
   for (const Entry& each : entries) {
     const std::string path = each.entry->kernelPath();
@@ -180,7 +179,16 @@ void MenuReferences::judgePlaces(LinuxBoot& menu) {
   }
   places.push_back(describePlace(menu.splashImageLocation(), menu.splashImagePath()));
   places.push_back(describePlace(menu.gfxmenuLocation(), menu.gfxmenuPath()));
-  const std::vector<Verdict> verdicts = References(systems_.commit(), menuPartition_, std::move(places)).judge();
+  const auto startsWithoutPlace = [&](const Entry& each) {
+    return each.location == Location() && (each.entry->rootSearch().empty() || ownPartition_) &&
+           contains(holdersOf(each.entry->kernelPath()), menuPartition_);
+  };
+  // A menu starts the system beside it. Where no other entry does, one that finds its kernel here means this place, and
+  // none that we can't look into.
+  if (std::ranges::none_of(entries, startsWithoutPlace)) {
+    for (Reference& place : places) place.unread = systems_.ofType("unknown");
+  }
+  const std::vector<Verdict> verdicts = References(systems_.commit(), menuPartition_, places).judge();
   splashImage = verdicts[entries.size()];
   gfxmenu = verdicts[entries.size() + 1];
 
@@ -196,6 +204,7 @@ void MenuReferences::judgePlaces(LinuxBoot& menu) {
       each.kernelPartition = menuPartition_;
     }
   }
+  return places;
 }
 
 // A second system may keep its kernel beside the first one's, so only the first entry that loads from there is surely
@@ -216,12 +225,22 @@ Reference MenuReferences::describeRoot(const Entry& entry, const Partitions& boo
   reference.candidates = confirmed.empty() && isFirst ? booting : confirmed;
   reference.plausible = joined(reference.candidates.empty() ? filter(systems_.commit().all, isRoot) : booting,
                                systems_.ofType("unknown"));
+  if (booting.empty() && entry.kernelPartition) {
+    // One that we can't read is known where it is the only one.
+    const kel::DiskPtr disk = entry.kernelPartition->getDisk();
+    const Partitions unread = filter(systems_.commit().all, [&](const PartitionPtr& each) {
+      return isOnDisk(each, disk) && kel::mayHoldUnreadFiles(each);
+    });
+    if (unread.size() == 1 && !systems_.commit().missesVolumes(disk)) reference.candidates = unread;
+    reference.plausible = joined(reference.plausible, unread);
+    reference.areCandidatesGuessed = true;
+  }
   if (contains(reference.candidates, home))
     reference.ownership = confirmed.empty() ? Reference::perhapsOwn : Reference::own;
   return reference;
 }
 
-void MenuReferences::judgeRoots() {
+void MenuReferences::judgeRoots(const std::vector<Reference>& places) {
   std::vector<std::pair<PartitionPtr, Partitions>> known;
   const auto bootingFrom = [&](const PartitionPtr& partition) {
     for (const auto& each : known) {
@@ -238,7 +257,8 @@ void MenuReferences::judgeRoots() {
   for (const Entry& each : entries) {
     const Partitions booting = bootingFrom(each.kernelPartition);
     const auto isBesideRoot = [&](const PartitionPtr& swap) {
-      return booting.size() == 1 && isOnDisk(swap, booting[0]->getDisk());
+      const PartitionPtr root = booting.empty() ? each.kernelPartition : booting.front();
+      return booting.size() < 2 && root && isOnDisk(swap, root->getDisk());
     };
     names.push_back(describeRoot(each, booting, home));
     names.push_back({.name = parsePartitionName(stripQuotes(each.resume)),
@@ -247,6 +267,14 @@ void MenuReferences::judgeRoots() {
                      .meansOther = true,
                      .areCandidatesGuessed = true});
   }
+  const auto startsHomeByContents = [&](const Entry& each) {
+    return kel::samePartition(systems_.findByContents(stripQuotes(each.root), menuPartition_->getDisk()), home);
+  };
+  if (!home || std::ranges::none_of(entries, startsHomeByContents)) {
+    for (Reference& name : names) name.unread = systems_.ofType("unknown");
+  }
+  // Then only the menu's own place tells which numbers it knows.
+  if (!home) names.insert(names.end(), places.begin(), places.end());
   const References references(systems_.commit(), home ? home : menuPartition_, std::move(names));
   const std::vector<Verdict> verdicts = references.judge();
   for (std::size_t i = 0; i < entries.size(); ++i) {

@@ -45,8 +45,9 @@ class MenuReferences {
   Reference describeBootSector(const Location& location) const;
   Reference describeRoot(const Entry& entry, const Partitions& booting, const kel::PartitionPtr& home) const;
   const Partitions& holdersOf(const std::string& path);
-  void judgePlaces(LinuxBoot& menu);
-  void judgeRoots();
+  /// Answers what each of them may mean.
+  std::vector<Reference> judgePlaces(LinuxBoot& menu);
+  void judgeRoots(const std::vector<Reference>& places);
 
   const LinuxSystems& systems_;
   kel::PartitionPtr menuPartition_;

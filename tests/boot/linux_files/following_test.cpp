@@ -356,6 +356,7 @@ TEST(MenuFollows, EachEntryItsOwnSystem) {
       {"shifted down", "05root", "(hd1,5) /own sdb6", "(hd1,4) /own sdb5"},
       {"a second one on btrfs", "05root 22btrfs", "(hd0,5) /own sda6 (hd0,1) /x sda2 (hd0,5) /own sda2",
        "(hd0,4) /own sda5 (hd0,1) /x sda2 (hd0,4) /own sda2"},
+      {"what has its number now can't be read", "05root 06btrfs", "(hd0,5) /own sda6", "(hd0,4) /own sda5"},
       {"an unplugged one first, with our number", "05root", "(hd1,4) /k sdb5 (hd0,5) /k sda6",
        "(hd1,4) /k sdb5 (hd0,4) /k sda5"},
       {"on LVM, and on a disk that is unplugged", "05root", "(hd0,4) /own vg/root (hd0,4) /own sdb1 (hd1,0) /k sdb1"},
@@ -464,6 +465,34 @@ TEST(MenuFollows, FromASeparateBootPartitionWithAllThatItNames) {
   boot.put("grub/menu.lst", menuFor("5", "7", "8"));
   system.repair();
   EXPECT_EQ(boot.contents("grub/menu.lst"), menuFor("4", "6", "7"));
+}
+
+TEST(MenuFollows, AsAWholeOrNotAtAllWhereItsRootCantBeRead) {
+  const auto menuFor = [](int boot, int root, int swap) {
+    return "title L\nroot (hd0," + std::to_string(boot - 1) + ")\nkernel /k root=/dev/sda" + std::to_string(root) +
+           " resume=/dev/sda" + std::to_string(swap) + "\n";
+  };
+  const struct {
+    const char* layout;
+    std::string menu, now;
+    std::size_t troubles;
+  } cases[] = {{"05/boot 06swap 07f2fs", menuFor(6, 8, 7), menuFor(5, 7, 6), 0},
+               {"05ext 56/boot 67f2fs 78f2fs", menuFor(5, 7, 9), menuFor(6, 8, 9), 0},
+               {"05/boot 06f2fs 07f2fs", menuFor(6, 7, 9), menuFor(6, 7, 9), 1},
+               {"05f2fs 06f2fs 07/boot 08swap", menuFor(8, 7, 9), menuFor(8, 7, 9), 1}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.layout);
+    MadeLinux system(each.layout);
+    std::shared_ptr<MadePartition> boot;
+    for (const auto& partition : system.disk->partitions) {
+      if (partition->fileSystem == resizer::FSType::ext4) boot = partition;
+      if (partition->fileSystem == resizer::FSType::none) partition->openRoot = [] { return nullptr; };
+    }
+    boot->files->put("k", "");
+    boot->files->put("grub/menu.lst", each.menu);
+    EXPECT_EQ(system.repair().troubles.size(), each.troubles);
+    EXPECT_EQ(boot->files->contents("grub/menu.lst"), each.now);
+  }
 }
 
 TEST(MenuFollows, TogetherWithTheFilesThatTheNextKernelsOptionsComeFrom) {
