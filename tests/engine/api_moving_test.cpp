@@ -442,21 +442,57 @@ TEST(ApiMovesThatEnd, LeaveNoHalfCopyThatLooksWhole) {
   EXPECT_EQ(disks.second.sector(10240), std::vector<std::byte>(512));
 }
 
-/// What the zeros stand for may have been the file system's own, so it isn't called whole.
+/// What the zeros stand for may have been the file system's own, so it isn't called whole. All else is done, but
+/// nothing that costs the only original.
 TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
-  const Move move{"", primaries, moved(idOfA, {{Do::setStart, 30720}}), ""};
-  const Disks disks(move);
-  const Recovery recovery(disks.paths(), "disk 1 read at 10000-10000 fails");
-  EXPECT_TRUE(queueStep(move.commands).ok());
-  setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
-                          const Common::Error&) -> std::uint32_t { return errorIgnore; });
-  const Common::Error end = Recovery::commit();
-  setErrorCallBackHook(nullptr);
-  EXPECT_THAT(Common::toUtf8(end.describe()), HasSubstr("Have its file system checked"));
-  EXPECT_TRUE(end.find(resizer::ErrorCode::readFailed).failed());
-  EXPECT_EQ(listPartitions(disks.first)[0], (ListedPartition{1, 30720, 4096}));
-  EXPECT_EQ(disks.first.sector(30720 + 10000 - 8192), std::vector<std::byte>(512));
-  EXPECT_EQ(disks.first.sector(30720 + 10001 - 8192), disks.first.sector(10001));
+  const Commands moveOfB = moved(idOfB, {{Do::setStart, 40960}});
+  const Commands copyOfA = copied(idOfA, {{Do::setOperationDisk, otherDisk}});
+  const struct {
+    Commands first, last;
+    const char* result;  // with "?" for what lacks a sector
+  } cases[] = {
+      {moved(idOfA, {{Do::setStart, 30720}}), {}, "1:30720,4096=? 2:40960,4096=B | 1:2048,8192=Z"},
+      {copyOfA, {}, "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
+      {copyOfA,
+       {{Do::selectHolderId, idOfA}, {Do::deletePartition, 0}},
+       "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
+      {copyOfA,
+       {{Do::selectHolderId, idOfA}, {Do::wipePartition, 1}},
+       "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
+      {copyOfA,
+       {{Do::selectHolderId, idOfA}, {Do::convertToCopy, resizer::FSType::linuxSwap}},
+       "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
+      {copyOfA,
+       {{Do::selectDisk, ownDisk}, {Do::cleanDisk, 0}},
+       "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(&each - cases);
+    const Disks disks(Move{"", primaries, {}, ""});
+    const std::vector<std::byte> next = disks.first.sector(10001);
+    const Recovery recovery(disks.paths(), "disk 1 read at 10000-10000 fails");
+    for (const Commands& step : {each.first, moveOfB, each.last}) EXPECT_EQ(queueStep(step).describe(), u"");
+    setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                            const Common::Error&) -> std::uint32_t { return errorIgnore; });
+    static std::vector<std::string> told;
+    told.clear();
+    Engine::setErrorHook([](std::uint32_t, std::uint32_t, std::uint32_t, Common::Error error, std::uint8_t) {
+      told.push_back(Common::toUtf8(error.describe()));
+    });
+    const Common::Error end = Recovery::commit();
+    Engine::setErrorHook(nullptr);
+    setErrorCallBackHook(nullptr);
+    EXPECT_EQ(disks.marks(), each.result);
+    EXPECT_TRUE(end.find(resizer::ErrorCode::readFailed).failed());
+    ASSERT_EQ(told.size(), each.last.empty() ? 1u : 2u);
+    EXPECT_THAT(told.front(), HasSubstr(each.last.empty() ? "Have its file system" : "its copy isn't whole"));
+    EXPECT_THAT(told.back(), HasSubstr("Have its file system checked"));
+    const bool isMoved = &each == cases;
+    const DiskImage& disk = isMoved ? disks.first : disks.second;
+    const std::uint64_t start = isMoved ? 30720 : 10240;
+    EXPECT_EQ(disk.sector(start + 10000 - 8192), std::vector<std::byte>(512));
+    EXPECT_EQ(disk.sector(start + 10001 - 8192), next);
+  }
 }
 
 }  // namespace

@@ -295,7 +295,7 @@ TEST(FatTrouble, CostsOnlyDataOfFilesWhereSectorsAreUnreadable) {
   disk.faults = "read at " + std::to_string(sector) + " fails";
   EXPECT_ENDS_WITH(disk.copy(MiB, {32 * MiB, 20 * MiB}), ErrorCode::readFailed);
   disk.ignoresErrors = true;
-  ASSERT_DONE(disk.copy(MiB, {32 * MiB, 20 * MiB}));
+  EXPECT_ENDS_WITH(disk.copy(MiB, {32 * MiB, 20 * MiB}), ErrorCode::readFailed);  // but it is there
   EXPECT_EQ(filesOf(*disk.cutOut(32 * MiB), "", "last"), filesOf(volume, "", "last"));
 }
 

@@ -351,7 +351,7 @@ TEST_F(InterruptedNtfs, GivesUpOnlyTheDataOfFiles) {
   EXPECT_ENDS_WITH(disk.move(home, {70 * MiB, 48 * MiB}), ErrorCode::readFailed);  // found before the first write
   expectOnlyTheSource();
   disk.faults = "read at " + sectorOf("spare 3") + " fails";
-  ASSERT_DONE(copy());
+  EXPECT_ENDS_WITH(copy(), ErrorCode::readFailed);  // but it is there
   const auto result = disk.cutOut(target.start);
   EXPECT_EQ(complaintsAboutNtfs(*result), "");
   EXPECT_EQ(without(ntfsFiles(*result), "spare 3"), without(FilledNtfs::with(4096).files, "spare 3"));

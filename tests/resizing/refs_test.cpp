@@ -105,7 +105,7 @@ TEST(Refs, LosesOnlyDataOfFilesToUnreadableSectors) {
   EXPECT_ENDS_WITH(copyWith(""), resizer::ErrorCode::canceled);
   disk.cancels = false;
   EXPECT_EQ(disk.digest({0, MiB + size}), before) << "the source, and the table";
-  ASSERT_DONE(copyWithout(data));
+  EXPECT_ENDS_WITH(copyWithout(data), resizer::ErrorCode::readFailed);  // but it is there
   const Place lost{data * RefsVolume::pageSize, 512}, rest{lost.start + 512, RefsVolume::pageSize - 512};
   EXPECT_EQ(disk.digest({size + 2 * MiB + lost.start, lost.size}), disk.digest({size + 2 * MiB - 512, 512}));
   EXPECT_EQ(disk.digest({size + 2 * MiB + rest.start, rest.size}), disk.digest({MiB + rest.start, rest.size}));

@@ -53,7 +53,7 @@ static Common::Error lockPartitionsOf(std::span<stddisk* const> disks, bool dire
   for (stddisk* disk : disks) {
     if (!disk) return engineFailure(EngineError::noDisk);
     if (!disk->isWritable()) return engineFailure(EngineError::notWritable, {}, disk);
-    if (!lockPartitions(*disk, true, direct)) return engineFailure(EngineError::volumeNotLocked, {}, disk);
+    if (Common::Error refusal = lockPartitions(*disk, true, direct); refusal.failed()) return refusal;
   }
   return {};
 }

@@ -72,10 +72,8 @@ static void emptyDisk(EngineState& state, std::uint32_t style, std::uint32_t pas
   // One that takes a partition from here must not be put off until the disk is empty.
   if (state.operation && (state.operation->made || state.operation->disk == disk.getNumber())) endOperation(state);
   if (state.trialMode) return;
-  if (!lockPartitions(disk, true, state.directMode)) {
-    state.lastError = engineFailure(EngineError::volumeNotLocked, {}, &disk);
-    return;
-  }
+  state.lastError = lockPartitions(disk, true, state.directMode);
+  if (state.lastError.failed()) return;
   std::unique_ptr<HolderSnapshot> before = state.isReplaying ? snapshotOf(disk.getRootHolder()) : nullptr;
   if (state.directMode) Engine::callEventHook(Code::cleanDisk);
   state.selectHolder(nullptr);

@@ -5,6 +5,7 @@
 #include "engine/hooks.h"
 #include "engine/model/layout.h"
 #include "engine/queue/apply_operation.h"
+#include "engine/queue/disk_changes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -50,6 +51,8 @@ static void wipePartition(EngineState& state, CommandCall& call) {
   }
   PartitionChange change(state, Code::wipePartition);
   if (!change.begin(place)) return;
+  state.lastError = checkUnneeded(state, place);
+  if (state.lastError.failed()) return;
   if (state.directMode) {
     stddisk& disk = *place.getDisk();
     Fdisk::SimpleDisk* medium = mediumOf(place);

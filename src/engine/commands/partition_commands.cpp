@@ -10,6 +10,7 @@
 #include "engine/model/partition_types.h"
 #include "engine/model/vol_handler.h"
 #include "engine/planning/operation_letters.h"
+#include "engine/queue/disk_changes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 
@@ -54,6 +55,8 @@ static void deleteCurrentPartition(EngineState& state, CommandCall&) {
   }
   PartitionChange change(state, Code::deletePartition);
   if (!change.begin(*partition)) return;
+  state.lastError = checkUnneeded(state, *partition);
+  if (state.lastError.failed()) return;
   returnHolderLetter(*partition);
   const std::uint32_t flags = state.directMode ? removeWritesTable | removeDeletesVolume : 0;
   Error reason = hasEntry ? Error() : eraseWholeDiskVolume(state, disk);

@@ -5,12 +5,15 @@
 
 // The commit that runs, numbered from 1; 0: none.
 static std::atomic<std::uint64_t> runningCommit{0};
+static std::atomic<std::uint64_t> givenUpReads{0};
 
 AskAboutFailedSectors::AskAboutFailedSectors() {
   static std::uint64_t lastCommit = 0;
   runningCommit = ++lastCommit;
 }
 AskAboutFailedSectors::~AskAboutFailedSectors() { runningCommit = 0; }
+
+std::uint64_t countGivenUpReads() { return givenUpReads; }
 
 Common::CriticalSection& transferHookLock() {
   static Common::CriticalSection lock;
@@ -134,7 +137,11 @@ bool smart_op_disk::handleFailed(Attempt& attempt, std::uint64_t first, std::byt
   const bool goesOn = (answer == errorIgnore || answer == errorIgnoreAll) && concernsSectors(failure);
   if (goesOn && attempt.operation == IoOp::Read) {
     std::memset(buffer, 0, count * sectorSize());
-    if (!attempt.commit) noteUnreadable(first, count);
+    if (attempt.commit) {
+      ++givenUpReads;
+    } else {
+      noteUnreadable(first, count);
+    }
     return false;
   }
   if (attempt.result.ok()) attempt.result = std::move(failure);

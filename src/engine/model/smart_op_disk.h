@@ -56,6 +56,9 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   std::atomic<const std::atomic<std::uint8_t>*> stopFlag_{nullptr};
 };
 
+/// How often the user has let a read of a commit go on with zeros, since the program began.
+std::uint64_t countGivenUpReads();
+
 /// While a partition is copied, questions about sectors and reports of progress come from several threads. They take
 /// turns by this.
 Common::CriticalSection& transferHookLock();

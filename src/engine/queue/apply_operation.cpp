@@ -16,6 +16,7 @@
 #include "engine/planning/volume_change.h"
 #include "engine/queue/archived_contents.h"
 #include "engine/queue/commit.h"
+#include "engine/queue/disk_changes.h"
 #include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
@@ -112,7 +113,7 @@ class OperationRun {
   std::vector<std::pair<std::uint32_t, std::uint64_t>> tablesBefore_;  // partition and sector of those that gave way
   std::uint32_t newVolume_ = 0;
   bool isDamaged_ = false;
-  Error miscount_;
+  Error unsound_;  // all is written, but not as it was
   std::uint32_t made_ = 0;
 };
 
@@ -141,6 +142,8 @@ Error OperationRun::findAndLock() {
       return engineFailure(EngineError::volumeNotLocked, {}, partition->getDisk());
     }
     if (!mediumOf(*partition)) return engineFailure(EngineError::noSourceDisk);
+    const bool keepsContents = id == plan_.source || id == plan_.second;
+    if (Error needed = checkUnneeded(state_, *partition); !keepsContents && needed.failed()) return needed;
   }
   return {};
 }
@@ -350,9 +353,14 @@ Error OperationRun::moveContents() {
   }
   Error error = disk_.isDynamicVolumeDisk() ? openVolume() : clearTablesAway();
   if (error.ok()) error = growEntry();
+  const std::uint64_t givenUpBefore = countGivenUpReads();
   if (error.ok()) error = writeContents();
-  if (resizer::isAllWritten(error)) miscount_ = std::exchange(error, {});
+  if (resizer::isAllWritten(error)) unsound_ = failure(Text::partitionMiscounted, std::exchange(error, {}));
   if (error.failed()) return giveUp(error);
+  if (countGivenUpReads() != givenUpBefore) {
+    const Error unread = Common::ErrorRecord::create(resizer::ErrorCode::readFailed);
+    unsound_ = failure(Text::partitionLacksData, unsound_.ok() ? unread : unsound_.cause());
+  }
 
   // A processor may begin a little later, for its clusters to stay where they are.
   place_.length -= destination_.start - place_.start;
@@ -391,7 +399,12 @@ Error OperationRun::finish() {
     state_.callerValues[{EngineCommand::setValue188, 0}] = disk_.getNumber();
     state_.callerValues[{EngineCommand::setValue189, 0}] = tracked;
   }
-  if (miscount_.failed()) return failure(Text::partitionMiscounted, miscount_);
+  if (unsound_.failed()) {
+    unsound_.setField(resizer::allIsWrittenField, std::int64_t{1});
+    for (const std::uint32_t id : {plan_.source, plan_.second}) {
+      if (id != 0 && id != plan_.partition) state_.incompletelyCopied.insert(id);
+    }
+  }
 
   // A processor has written the label with all else.
   resizer::DestinationOptions rest = plan_.options;
@@ -399,10 +412,10 @@ Error OperationRun::finish() {
   if (rest.labelPresent || rest.checkAtNextStart) {
     destination_.cancelFlag = nullptr;
     const Error reason = changeUnmountedVolume(destination_, rest);
-    if (reason.failed()) return engineFailure(EngineError::labelNotSet, reason);
+    if (reason.failed()) Common::keepFirst(unsound_, engineFailure(EngineError::labelNotSet, reason));
   }
   state_.volumeRecords.refreshVolumeInformation(partition);
-  return {};
+  return unsound_;
 }
 
 Error OperationRun::run() {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <set>
+#include <utility>
+#include <vector>
 
 #include "common/trace.h"
 #include "engine/backup/kept_levels.h"
@@ -140,27 +142,30 @@ bool isFatalCommitError(const Error& error) {
   return std::ranges::any_of(fatal, [&](std::uint32_t code) { return error.find(code).failed(); });
 }
 
-static void reportFailure(const EngineState& state, const JournalRecord& record, const Error& error) {
+/// As the error hook hears of it.
+struct StepName {
+  std::uint32_t disk = 0, partition = 0, kind = 0;
+  void report(const Error& error) const { Engine::callErrorHook(disk, partition, kind, error); }
+};
+
+static StepName nameStep(const EngineState& state, const JournalRecord& record) {
   namespace Code = EngineCommand;
   // Other operations that were refused end the commit before anything is carried out.
   const bool isLostPartition =
       record.wasRefused() && record.code >= Code::setAlignmentSectors && record.code <= Code::setPlacementMode;
   const bool copiesDisk = record.code >= Code::copyDisk && record.code <= Code::copyDiskWithNewSignature;
   const bool changesVolume = record.code == Code::setLabel || record.code == Code::requestCheck;
-  if (copiesDisk) {
-    Engine::callErrorHook(static_cast<std::uint32_t>(record.argument), record.failedPartition, Code::copyDisk, error);
-  } else if (record.code == Code::restoreDisks || record.code == Code::restoreSelectedDisks) {
-    Engine::callErrorHook(0, 0, Code::restoreDisks, error);
-  } else if (const PartitionPlan* plan = record.plan.get()) {
-    Engine::callErrorHook(plan->placement.disk, plan->source ? plan->source : plan->partition, plan->kind, error);
-  } else if (record.placement || isLostPartition) {
-    const std::uint32_t disk = record.placement ? record.placement->disk : state.currentDiskNumber;
-    Engine::callErrorHook(disk, 0, Code::setPlacementMode, error);
-  } else if (const holder* partition = state.currentHolder.get(); partition && changesVolume) {
-    Engine::callErrorHook(0, partition->getId(), Code::setLabel, error);
-  } else {
-    Engine::callErrorHook(state.currentDiskNumber, 0, record.code, error);
+  if (copiesDisk) return {static_cast<std::uint32_t>(record.argument), record.failedPartition, Code::copyDisk};
+  if (record.code == Code::restoreDisks || record.code == Code::restoreSelectedDisks) return {0, 0, Code::restoreDisks};
+  if (const PartitionPlan* plan = record.plan.get()) {
+    return {plan->placement.disk, plan->source ? plan->source : plan->partition, plan->kind};
   }
+  if (record.placement || isLostPartition) {
+    return {record.placement ? record.placement->disk : state.currentDiskNumber, 0, Code::setPlacementMode};
+  }
+  const holder* partition = state.currentHolder.get();
+  if (partition && changesVolume) return {0, partition->getId(), Code::setLabel};
+  return {state.currentDiskNumber, 0, record.code};
 }
 
 /// Whether its caller still counts on something that the last replay refused.
@@ -189,7 +194,8 @@ static Error findObstacle(EngineState& state) {
 
 /// What came of the queue.
 struct Outcome {
-  Error failure;  // the first
+  Error failure;                                    // the first
+  std::vector<std::pair<StepName, Error>> unsound;  // what is done, but for what the user gave up
   lu_api_boot_restore::Extent done = lu_api_boot_restore::whole;
   std::set<std::uint32_t> unfinishedDisks;  // where a lost partition wasn't put back
 };
@@ -246,19 +252,30 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     lu_api_set(record.code, record.argument);
     // A command that the replay refused has nothing to do with the disks.
     const Error refusal = isNewFailure(record, outcome) ? record.refusal : Error();
-    const Error error = record.wasRefused() ? refusal : state.lastError;
+    Error error = record.wasRefused() ? refusal : state.lastError;
     if (record.hasEndedOperation) endOperation(state);
     if (isTooEarly(record, error)) continue;
     if (error.find(resizer::ErrorCode::canceled).failed()) return cancel();
-    if (error.failed()) reportFailure(state, record, error);
+    if (error.ok()) continue;
+    if (resizer::isAllWritten(error)) {
+      outcome.unsound.emplace_back(nameStep(state, record), error);
+      continue;
+    }
+    const bool isFatal = isFatalCommitError(error);
+    // The window shows what one failure says, and one piece of advice.
+    if (!outcome.unsound.empty()) {
+      Error earlier = outcome.unsound.front().second;
+      error.setCause(earlier.setField("advice", earlier.describe()));
+    }
+    nameStep(state, record).report(error);
     keepFirst(outcome.failure, error);
-    if (record.wasRefused() || error.ok()) continue;
+    if (record.wasRefused()) continue;
     const Placement* lost = goesOnElsewhere && record.placement ? &*record.placement : nullptr;
     stddisk* disk = lost ? findDiskByNumber(lost->disk) : nullptr;
     // Nothing is half done on the others when a disk was unplugged.
     if (!disk || !disk->isUnavailable()) outcome.done = unfinished;
     if (lost) outcome.unfinishedDisks.insert(lost->disk);
-    if (!isFatalCommitError(error)) continue;
+    if (!isFatal) continue;
     if (!lost) break;
     failedDisks.insert(lost->disk);
   }
@@ -283,8 +300,13 @@ static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& g
   state.trialMode = false;
   state.directMode = true;
   Outcome outcome = runQueue(state, gone);
+  for (const auto& [step, error] : outcome.unsound) {
+    step.report(error);
+    keepFirst(outcome.failure, error);
+  }
   state.runningRecord = nullptr;
   state.directMode = false;
+  state.incompletelyCopied.clear();
   return outcome;
 }
 

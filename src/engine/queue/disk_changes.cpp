@@ -13,6 +13,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "fdisk/format/whole_disk_member.h"
+#include "texts/engine_errors.h"
 
 using Common::Error;
 
@@ -36,15 +37,33 @@ void noteUnseenTables() {
   }
 }
 
-bool lockPartitions(stddisk& disk, bool isWrittenOver, bool direct) {
+static Error refuseLossOn(const stddisk* disk) {
+  return engineFailureSaying(Text::originalStillNeeded, EngineError::operationFailed, disk);
+}
+
+Error checkUnneeded(const EngineState& state, const holder& partition) {
+  return state.incompletelyCopied.contains(partition.getId()) ? refuseLossOn(partition.getDisk()) : Error();
+}
+
+/// Volumes may have only some of their pieces there.
+static bool isNeeded(const stddisk& disk) {
+  const auto isPiece = [&](const VolumeExtent& extent) { return extent.diskId == disk.getNumber(); };
+  return std::ranges::any_of(engineState().incompletelyCopied, [&](std::uint32_t id) {
+    const holder* partition = findHolderById(id);
+    return partition && (partition->getDisk() == &disk || std::ranges::any_of(partition->getExtents(), isPiece));
+  });
+}
+
+Error lockPartitions(stddisk& disk, bool isWrittenOver, bool direct) {
+  const Error refusal = engineFailure(EngineError::volumeNotLocked, {}, &disk);
   bool isRefused = false;
-  if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) return false;
+  if (!lockDiskVolumes(disk, volumeLockWrite, isRefused, false, 0)) return refusal;
   for (const holder* item = direct ? disk.holders.head : nullptr; item; item = item->link.next) {
     if (!item->isPartition()) continue;
     const bool isPutOff = item->volume && item->volume->lockState & volumeLockDeferred;
-    if (isPutOff || (isWrittenOver && !isOursAlone(*item))) return false;
+    if (isPutOff || (isWrittenOver && !isOursAlone(*item))) return refusal;
   }
-  return true;
+  return isWrittenOver && isNeeded(disk) ? refuseLossOn(&disk) : Error();
 }
 
 std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {

@@ -14,12 +14,14 @@ struct EngineState;
 bool mayChange(EngineState& state, const stddisk& disk);
 /// Leaves the error of a disk that wasn't changed as it should have been.
 void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Error& cause);
+/// Fails if the running commit has made a copy of the partition that isn't whole.
+[[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const holder& partition);
 /// Tells the system of all new tables. What it couldn't take in between two changes it may well see now; for the rest a
 /// restart is due.
 void noteUnseenTables();
 /// Locks the disk's partitions for writing. What is copied while programs write to it is no copy, and what they use
-/// isn't written over, so that a commit doesn't go on without a lock.
-[[nodiscard]] bool lockPartitions(stddisk& disk, bool isWrittenOver, bool direct);
+/// isn't written over, so that a commit doesn't go on without a lock. Nor is what checkUnneeded() refuses.
+[[nodiscard]] Common::Error lockPartitions(stddisk& disk, bool isWrittenOver, bool direct);
 /// The disk as its table stands for it in a summary; null for null.
 std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table);
 

@@ -398,8 +398,12 @@ Error DiskCopy::write() {
   for (const holder* copy : partitionsOf(target_)) {
     if (error.failed() || keptOf(*copy)) continue;
     const holder* original = originalOf(source_, *copy);
+    const std::uint64_t givenUpBefore = countGivenUpReads();
     error = original ? copyContents(*copy, *original) : makeEmpty(*copy);
     if (resizer::isAllWritten(error)) Common::keepFirst(unsound_, std::exchange(error, {}));
+    if (countGivenUpReads() != givenUpBefore) {
+      Common::keepFirst(unsound_, Common::ErrorRecord::create(resizer::ErrorCode::readFailed));
+    }
     if (error.failed() && original) state_.runningRecord->failedPartition = original->getId();
   }
   if (error.ok()) error = copyAreas();
@@ -486,6 +490,10 @@ Error DiskCopy::run() {
       error = engineFailureSaying(Text::contentsNotWhole, EngineError::fileSystemFailed, &target_)
                   .setCause(error.failed() ? error : unsound_);
     }
+    if (error.failed()) {
+      error.setField(resizer::allIsWrittenField, std::int64_t{1});
+      for (const holder* original : partitionsOf(source_)) state_.incompletelyCopied.insert(original->getId());
+    }
   }
   state_.volumeRecords.removeVolumeRecordsOverlapping(target_);
   return error;
@@ -526,9 +534,8 @@ void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_
   state.lastError = copy.checkRoom();
   if (state.lastError.failed() || state.trialMode) return;
   for (stddisk* disk : {source, &target}) {
-    if (isArchiveDisk(disk) || lockPartitions(*disk, disk == &target, state.directMode)) continue;
-    state.lastError = engineFailure(EngineError::volumeNotLocked, {}, disk);
-    return;
+    if (!isArchiveDisk(disk)) state.lastError = lockPartitions(*disk, disk == &target, state.directMode);
+    if (state.lastError.failed()) return;
   }
   state.selectHolder(nullptr);
   const Error error = copy.run();

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <map>
 #include <optional>
+#include <set>
 
 #include "common/guid.h"
 #include "engine/archive/archive_computer.h"
@@ -72,6 +73,9 @@ struct EngineState {
   OperationRecords operationRecords;
   std::uint32_t commitNeeds = 0;  // CommitNeeds, as the last replay found them
   bool commitHasObserver = false;
+  /// By their ids, the partitions of which the running commit has made a copy that isn't whole. The user may still need
+  /// them, whatever is queued.
+  std::set<std::uint32_t> incompletelyCopied;
   std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
   std::optional<PartitionOperation> operation;    // the one in hand
   /// Where the queue writes. What lies there now can't be put back after that.
