@@ -150,6 +150,17 @@ static void clearNewEnd(const FSProcessor& to, const std::vector<FSProcessor*>& 
   clearEnds(place);
 }
 
+/// What a sync has lost may be anything.
+static void markForCheck(GenericPartitionInfo volume) {
+  volume.candidates = allTypes;
+  volume.cancelFlag = nullptr;
+  GenericPartitionInfo found;
+  traceText(3, runEntry([&] {
+              RecogniseFileSystem(volume, found)->MarkUnsound();
+              flush(*volume.drive);
+            }));
+}
+
 /// The last of the sources is the one that is copied; without any, the destination is formatted.
 static void write(GenericPartitionInfo& destination, const DestinationOptions& options,
                   const std::vector<FSProcessor*>& sources, bool isOverlapping, bool& changed) {
@@ -160,7 +171,7 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   bool isCleared = false;
   const ProcessorPtr to = createDestination(place, options, source);
   if (isOverlapping) {
-    to->DisableCancel();
+    to->BeginOverSource();
     for (FSProcessor* each : sources) each->DisableCancel();
     to->beforeFirstWrite([&] {
       clearNewEnd(*to, sources);
@@ -181,11 +192,16 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   }
 
   Error failure = runEntry([&] { source ? to->Resize(*source) : to->Format(); });
+  Error lost;
   if (failure.ok() || isAllWritten(failure)) {
-    if (Error lost = runEntry([&] { flush(*place.drive); }); lost.failed()) failure = lost;
+    lost = to->lostWrites();
+    keepFirst(lost, runEntry([&] { flush(*place.drive); }));
+    if (lost.failed()) failure = lost;
+    if (lost.failed() && isOverlapping) failure.setField(allIsWrittenField, std::int64_t{1});
   }
   if (failure.ok() || isAllWritten(failure)) {
     to->GetPartitionInfo(destination);
+    if (lost.failed()) markForCheck(destination);
     destination.cancelFlag = place.cancelFlag;
     destination.verified |= options.type != FSType::none;
   } else {

@@ -29,7 +29,8 @@ Common::Error CheckBadBlocks(GenericPartitionInfo& destination, const GenericPar
 
 // Those that write recognise and check each source anew, and refuse before their first write. When they succeed, or
 // their error says isAllWritten, all is on the medium and the destination's record describes it; its start may be less
-// than a cluster further on.
+// than a cluster further on. After a run over its source, isAllWritten may also mean that the system lost some of it:
+// the old place is no better then.
 //
 // Apart from its sources a run can be cancelled and never writes to them. It clears both ends of the destination first,
 // and again after a failure. One that overlaps a source can't be cancelled; changed becomes true when it fails after

@@ -61,6 +61,28 @@ TEST(SectorMoves, OverTheirSourceMarkItUntilTheyAreThrough) {
   }
 }
 
+/// The old place is written over by then.
+TEST(MovesOverTheirSource, LeadToWhereItAllIsWhicheverSyncFails) {
+  const Volume volume = makeVolume("mkfs.ext4 -q -O ^metadata_csum", 24 * MiB);
+  for (const bool asSectors : {true, false}) {
+    Common::Error end;
+    int sync = 0;
+    do {
+      SCOPED_TRACE((asSectors ? "as sectors, sync " : "sync ") + std::to_string(++sync));
+      WorkDisk disk(40 * MiB);
+      disk.add(volume, MiB);
+      disk.faults = "sync " + std::to_string(sync) + " fails";
+      end = asSectors ? disk.moveSectors(MiB, 4 * MiB) : disk.move(MiB, {4 * MiB, 24 * MiB});
+      const std::uint64_t start = disk.partitions().at(0).start;
+      EXPECT_NO_THROW(disk.cutOut(start)->run("e2fsck -fn {}"));
+      if (end.failed() && start != MiB) {
+        EXPECT_THAT(Common::toUtf8(end.describe()), HasSubstr("its new place"));
+      }
+    } while (end.failed());
+    EXPECT_GT(sync, 2);
+  }
+}
+
 /// Tools look for it at a partition's end, and would take the volume for half a mirror.
 TEST(GrownVolumes, ArentTakenForTheMirrorThatWasBehindThem) {
   const std::array<std::uint32_t, 4> markOfMirror = {0xA92B4EFC, 0, 90, 0};

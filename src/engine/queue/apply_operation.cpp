@@ -367,7 +367,7 @@ Error OperationRun::moveContents() {
   place_.start = destination_.start;
   error = place();
   const bool isOutOfPlace = (overlaps(source_) && !isAtSourcesStart()) || overlaps(second_);
-  return error.failed() && isOutOfPlace && made_ == 0 ? failure(Text::partitionDamagedOnItsWay, error) : error;
+  return error.failed() && isOutOfPlace && made_ == 0 ? failure(Text::partitionLacksEntry, error) : error;
 }
 
 // The table, and what follows it.

@@ -204,7 +204,7 @@ void FATProcessor::WriteSystemArea() {
   }
   for (std::uint32_t copy = 0; copy < geometry_.tableCount; ++copy) chains_.WriteFAT(*this, geometry_, copy);
   if (!isFat32()) writeRoot(geometry_.rootStart(), geometry_.rootSectors);
-  syncDrive();
+  syncContents();
   WriteSectors(0, geometry_.reservedSectors, bootArea_->data());
 }
 

@@ -153,6 +153,15 @@ void FSProcessor::syncDrive() const {
   if (lost.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(lost));
 }
 
+void FSProcessor::syncContents() {
+  try {
+    syncDrive();
+  } catch (const Common::Error& lost) {
+    if (!isOverSource_) throw;
+    keepFirst(lostWrites_, lost);
+  }
+}
+
 void FSProcessor::readBytes(std::uint64_t offset, void* out, std::size_t size) const {
   const std::uint64_t first = offset / sectorSize_, end = (offset + size - 1) / sectorSize_ + 1;
   if (end > partitionSize_) throw InvalidFileSystem();

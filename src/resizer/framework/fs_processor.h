@@ -162,6 +162,9 @@ class FSProcessor {
 
   /// Returns when all that was written is on the medium.
   void syncDrive() const;
+  /// Before the sectors that make a volume of all the rest. What is lost here ends the run, unless it writes over its
+  /// source: then only the new place can still be made whole, and lostWrites() tells at the end.
+  void syncContents();
 
   static constexpr unsigned pipelineBuffers = 4;
   /// The slots of a pipeline that copies from that drive to this processor.
@@ -176,6 +179,11 @@ class FSProcessor {
   void beforeFirstWrite(std::function<void()> prepare) { beforeFirstWrite_ = std::move(prepare); }
   /// For a look that changes nothing: unreadable sectors may count as zeros, whatever they hold.
   void skipUnreadable(bool skips = true) { skipsUnreadable_ = skips; }
+  void BeginOverSource() {
+    DisableCancel();
+    isOverSource_ = true;
+  }
+  const Common::Error& lostWrites() const { return lostWrites_; }
   /// From here on the operation ends as a whole: what it changes must not stay half done.
   void DisableCancel() { cancelFlag_ = nullptr; }
 
@@ -276,7 +284,8 @@ class FSProcessor {
 
   const std::atomic<std::uint8_t>* cancelFlag_ = nullptr;
   std::uint64_t writtenSectors_ = 0, countedSectors_ = 0;
-  bool hasWritten_ = false, skipsUnreadable_ = false;
+  bool hasWritten_ = false, skipsUnreadable_ = false, isOverSource_ = false;
+  Common::Error lostWrites_;
   std::function<void()> beforeFirstWrite_;
   Progress progress_;
 };

@@ -156,7 +156,7 @@ void ReiserFSProcessor::writeSuperblock(std::span<const std::byte> inherited, Bl
   setLabelFromUtf8({super_.label.data(), super_.label.size()});
 
   out.flush();
-  syncDrive();
+  syncContents();
   const std::span<std::byte> block = out.add(geometry().superblock());
   std::ranges::copy(inherited, block.begin());
   std::memcpy(block.data(), &super_, super_.isOld() ? Superblock::oldSize : sizeof super_);

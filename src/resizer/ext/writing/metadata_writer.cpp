@@ -79,7 +79,7 @@ void MetadataWriter::WriteMetadata() {
   volume_.groups().UpdateDescriptorChecksums(volume_.super());
   for (std::uint32_t group = 1; group < layout_.groupCount; ++group) WriteGroupCopies(group);
   out_.flush();
-  volume_.syncDrive();
+  volume_.syncContents();
   if (layout_.firstDataBlock != 0) store(out_.add(0), bootBlock_);
   WriteGroupCopies(0);
   out_.flush();

@@ -210,7 +210,7 @@ void NTFSProcessor::Resizing::RunResize() {
   finishIndexes(writer);
   to_.writer().writeMirror();
   writeSystemData(writer);
-  to_.syncDrive();
+  to_.syncContents();
   to_.writeBootSectors(bootSector);
   from_.TakeFileFilter(to_.filterRecords_);
   to_.CheckCopiedSectors();
