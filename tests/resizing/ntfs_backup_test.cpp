@@ -5,6 +5,7 @@
 #include <set>
 
 #include "fdisk/snapshot_volume.h"
+#include "resizer/driver.h"
 #include "resizer/framework/filter_callback.h"
 #include "resizer/ntfs/ntfs_processor.h"
 #include "resizer/recognition.h"
@@ -108,6 +109,16 @@ TEST_F(NtfsBackup, ASinglePassCountsAsTheFullCheckDoesInAnyOrder) {
   volume.setSector(8 * clusterOf("$Bitmap"), std::vector<std::byte>(512));
   Snapshot snapshot(volume);
   EXPECT_EQ(resizer::CheckPartitionSnapshot(checked, &snapshot).code(), resizer::ErrorCode::corruptBlockBitmap);
+}
+
+TEST_F(NtfsBackup, ASinglePassNotesWhatKeepsTheVolumeFromBeingCopied) {
+  Ntfs3g(volume, "rw").run("printf hibr > hiberfil.sys");
+  Snapshot snapshot(volume);
+  auto read = wholeNtfs(volume), copy = read;
+  ASSERT_DONE(resizer::CheckPartitionSnapshot(read, &snapshot));
+  EXPECT_EQ(snapshot.strayReads, 0u);
+  EXPECT_ENDS_WITH(resizer::CalculateCopy(copy, read, {.type = resizer::FSType::ntfs}),
+                   resizer::ErrorCode::unfinishedTransactions);
 }
 
 TEST_F(NtfsBackup, AFilterLeavesFilesOutOfACopyOrOfTheVolumeItself) {

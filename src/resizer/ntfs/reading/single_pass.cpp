@@ -66,6 +66,7 @@ NTFSProcessor::SinglePass::SinglePass(NTFSProcessor& volume)
       named_(marked_),
       covered_(geometry_.clusterCount) {
   volume.directoryCount_ = 0;
+  census_.isUnfinished = volume.isUnfinished();  // read before the drive is told what the pass will need
 }
 
 auto NTFSProcessor::SinglePass::bitmapValue(SystemFile file, AttributeType type, std::uint64_t bits, Fail fail) const
