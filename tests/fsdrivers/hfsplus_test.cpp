@@ -272,14 +272,17 @@ TEST(HfsPlus, AHardLinkWhoseFileIsGoneKeepsNoOtherFromBeingListed) {
   Volume volume = makeVolume(make + " 4096", 4 * MiB);
   {
     MountedVolume files(volume);
-    ASSERT_EQ(files.put("/a", "") | files.ln("/a", "/b") | files.put("/c", ""), 0u);
+    ASSERT_EQ(files.put("/a", "123") | files.ln("/a", "/b") | files.put("/c", "12"), 0u);
   }
   put(volume, placeOfName(volume, "\0\1\0b\0\2"s) + 4 + 47, "\xFF");  // its number
   MountedVolume files(volume);
-  std::string names;
-  for (const auto entry = files.root().list(); !entry->hasError(); entry->next())
-    names += entry->type() == EntryKind::file ? Common::toUtf8(entry->name()) : "?";
-  EXPECT_EQ(names, "abc");
+  std::string listed;
+  for (const auto entry = files.root().list(); !entry->hasError(); entry->next()) {
+    EXPECT_EQ(entry->type(), EntryKind::file);
+    listed += Common::toUtf8(entry->name());
+    listed += std::to_string(entry->size()) + std::to_string(entry->linkCount()) + " ";
+  }
+  EXPECT_EQ(listed, "a32 b01 c21 ");
 }
 
 TEST(HfsPlus, CaseCountsWhereTheVolumeSaysSo) {

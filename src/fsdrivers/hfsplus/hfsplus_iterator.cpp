@@ -14,8 +14,12 @@ bool HFSPlusIteratorObject::Next() {
 
 const CatalogEntry& HFSPlusIteratorObject::file() {
   if (!CatalogFile::IsHardLinkRecord(items_.GetCurrentRecord())) return items_.current();
-  if (!file_) file_ = driver_.GetCatalogFile().ResolveHardLink(items_.current());
-  return *file_;
+  if (file_) return *file_;
+  try {
+    return file_.emplace(driver_.GetCatalogFile().ResolveHardLink(items_.current()));
+  } catch (const FileCorrupt&) {
+    return file_.emplace(items_.current());
+  }
 }
 
 the_identifier HFSPlusIteratorObject::GetIdentifier() {
@@ -23,12 +27,9 @@ the_identifier HFSPlusIteratorObject::GetIdentifier() {
   return the_identifier(GetName().c_str(), stored.data(), stored.size() * sizeof(char16_t));
 }
 
-std::uint32_t HFSPlusIteratorObject::GetType() {
-  try {
-    return entryKindOf(record());
-  } catch (const FileCorrupt&) {
-    return EntryKind::file;  // a link whose file is gone mustn't end the listing
-  }
+std::uint32_t HFSPlusIteratorObject::GetLinkCount() {
+  const bool isLink = CatalogFile::IsHardLinkRecord(items_.GetCurrentRecord());
+  return isLink && !CatalogFile::IsHardLinkRecord(record()) ? record().permissions.special.value() : 1;
 }
 
 bool HFSPlusIteratorObject::IsHidden() {

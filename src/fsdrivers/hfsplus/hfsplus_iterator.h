@@ -6,7 +6,8 @@
 
 namespace hfsplus {
 
-/// A hard link answers with the facts of its file, but for its name and id.
+/// A hard link answers with the facts of its file, but for its name and id. One whose file is gone has only its own, so
+/// that it doesn't end the listing.
 class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
  public:
   HFSPlusIteratorObject(HFSPlusDriver& driver, HFSPlusDirectoryItemsIterator items)
@@ -19,7 +20,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   the_identifier GetIdentifier() override;
   Common::WString GetName() override { return items_.GetName().ToWideString(); }
   std::uint64_t GetFileId() override { return items_.current().id(); }
-  std::uint32_t GetType() override;
+  std::uint32_t GetType() override { return entryKindOf(record()); }
   bool IsHidden() override;
 
   std::uint64_t GetSize() override { return record().dataFork.logicalSize.value(); }
@@ -36,9 +37,7 @@ class HFSPlusIteratorObject final : public FileSystemDriver::IteratorObject {
   std::uint32_t GetPosixMode() override { return record().permissions.mode.value(); }
   std::uint32_t GetUid() override { return record().permissions.owner.value(); }
   std::uint32_t GetGid() override { return record().permissions.group.value(); }
-  std::uint32_t GetLinkCount() override {
-    return CatalogFile::IsHardLinkRecord(items_.GetCurrentRecord()) ? record().permissions.special.value() : 1;
-  }
+  std::uint32_t GetLinkCount() override;
   std::uint32_t GetDeviceMajor() override { return deviceNumbers() >> 16; }
   std::uint32_t GetDeviceMinor() override { return deviceNumbers() & 0xFFFF; }
   Common::WString GetLinkTarget() override;
