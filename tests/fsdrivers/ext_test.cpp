@@ -145,6 +145,7 @@ TEST(Ext, AVolumeThatIsDueForACheckIsChangedOnlyIfAllInUseIsMarked) {
       {ext2, "freeb ", 7, fileWriteProtected},
       {ext2, "freeb ", 12, fileWriteProtected},
       {ext2, "freei file", {}, fileWriteProtected},
+      {ext2, "write /dev/null gone\nsif gone links_count 0\nfreei gone", {}, fileWriteProtected},
       {withoutJournal, "", {}, 0},
       {withoutJournal, "freeb ", 7, fileWriteProtected},
   };

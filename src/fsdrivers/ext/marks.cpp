@@ -1,5 +1,6 @@
 #include "fsdrivers/ext/marks.h"
 
+#include "fsdrivers/ext/directory_entries.h"
 #include "fsdrivers/ext/ext_driver.h"
 #include "resizer/ext/inode_blocks.h"
 #include "resizer/ext/inode_fields.h"
@@ -16,9 +17,7 @@ class MarkedInodes : public Ext::InodeBlocksProcessor {
       : InodeBlocksProcessor(driver.layout(), read), driver_(driver) {}
 
   void check(std::uint32_t index, const Ext::Inode& inode) {
-    const std::uint32_t group = index / layout_.inodesPerGroup, bit = index % layout_.inodesPerGroup;
-    if (driver_.groups().IsInodeTableUninit(group)) throw FileCorrupt();
-    requireSet(driver_.GetInodeBitmapLocation(group), bit, bit + 1);
+    requireInode(index);
     // Its blocks are reserved for descriptors, and never handed out.
     if (index + 1 == Ext::Inode::resize) return;
 
@@ -28,11 +27,24 @@ class MarkedInodes : public Ext::InodeBlocksProcessor {
     if (attributes != 0) requireBlocks(attributes, 1);
     position_ = 0;
     if (hasMap(inode, driver_.superblock())) walkMap(inode);
+    if (inode.type() == Ext::Inode::folder) checkNames(index);
   }
 
  private:
   void OnBlock(std::uint64_t block, std::span<const std::byte>) override { requireBlocks(block, 1); }
   void OnRun(const resizer::BlockRun& run) override { requireBlocks(run.physical, run.length); }
+
+  /// The next new file would also get the name of one that is gone.
+  void checkNames(std::uint32_t directory) {
+    const DirectoryEntries names(driver_, driver_.GetInode(directory));
+    for (auto entry = names.First(); entry; entry = names.After(*entry)) requireInode(entry->inode);
+  }
+
+  void requireInode(std::uint32_t index) {
+    const std::uint32_t group = index / layout_.inodesPerGroup, bit = index % layout_.inodesPerGroup;
+    if (group >= layout_.groupCount || driver_.groups().IsInodeTableUninit(group)) throw FileCorrupt();
+    requireSet(driver_.GetInodeBitmapLocation(group), bit, bit + 1);
+  }
 
   void requireBlocks(std::uint64_t first, std::uint64_t count) {
     for (const std::uint64_t end = first + count; first < end;) {
