@@ -222,6 +222,38 @@ TEST_P(WritingDriver, AFailedSyncLeavesWhatWasBeingMovedUnderOneOfItsNames) {
   }
 }
 
+/// While the mark is stored or taken off, no other change can be lost.
+TEST_P(WritingDriver, GoesOnAfterASyncThatWasOnlyForTheMark) {
+  ASSERT_EQ(MountedVolume(volume).put("/file", noise(3000)), 0u);
+  const auto goOn = [&](MountedVolume& files) {
+    EXPECT_EQ(files.write("/file", 0, "second"), 0u);
+    EXPECT_TRUE(judges.isMarked(volume));
+    EXPECT_EQ(files.sync(), 0u);
+    expectSoundOrMarked(judges, volume);
+    EXPECT_TRUE(MountedVolume(volume).get("/file").starts_with("second"));
+  };
+  std::uint64_t sync = 0;
+  for (bool isRefused = true; isRefused;) {
+    SCOPED_TRACE("sync " + std::to_string(++sync));
+    TestDisk disk(volume);
+    disk.failingSync = sync;
+    {
+      MountedVolume files(disk.source());
+      isRefused = files.write("/file", 0, "first") == Common::ErrorCode::fileWriteProtected;
+      if (isRefused) goOn(files);
+    }
+    disk.undo();
+  }
+  EXPECT_GT(sync, 1u);
+
+  TestDisk disk(volume);
+  disk.losesSync = [&, isFirst = true]() mutable { return !judges.isMarked(volume) && std::exchange(isFirst, false); };
+  MountedVolume files(disk.source());
+  EXPECT_EQ(files.write("/file", 0, "first"), 0u);
+  EXPECT_EQ(files.sync(), Common::ErrorCode::fileWriteFailed);
+  goOn(files);
+}
+
 TEST_P(WritingDriver, AFailedReadIsAnErrorNeverOtherContents) {
   putFirstFiles(volume);
   TestDisk counting(volume);

@@ -43,7 +43,7 @@ Common::Error TestDisk::io(IoOp operation, std::uint64_t first, void* buffer, st
 }
 
 Common::Error TestDisk::sync() {
-  if (++syncs == failingSync) {
+  if (++syncs == failingSync || (losesSync && losesSync())) {
     for (; log_.size() > synced_; log_.pop_back()) volume_.setSector(log_.back().sector, log_.back().before);
     return deviceError();
   }

@@ -32,6 +32,7 @@ class TestDisk : public Fdisk::SimpleDisk {
   std::uint64_t reads = 0, writes = 0, syncs = 0;
   /// The one with this number fails, counted from 1. A sync loses the writes that it was for, if they are kept.
   std::uint64_t failingRead = 0, failingWrite = 0, failingSync = 0;
+  std::function<bool()> losesSync;  // for one that is known by what was written
   bool isWriteProtected = false;
   /// Of the volume. Each write that touches it fails.
   std::optional<std::uint64_t> badSector;

@@ -218,6 +218,7 @@ class FileSystemDriver : public FileSystemMountHandler {
   void ReadDevice(void* buffer, std::uint64_t first, std::uint64_t count);
   void WriteDevice(const void* buffer, std::uint64_t first, std::uint64_t count);
   void MarkForCheck();
+  void WriteBackMark();
   void TakeMarkOff();
   void WriteRuns(const std::vector<CachedRun*>& runs);
   void WritePhases(std::vector<CachedRun*> runs);

@@ -39,18 +39,27 @@ void FileSystemDriver::MarkForCheck() {
     if (error.failed()) throw error;
   }
   // Nothing else has changed yet, so a disk that refuses this is simply one that can't be written.
-  const Common::Error error = NewHandlerGuard::run([this] { WriteBackDirtyBlocks(); });
-  if (error.failed()) {
-    writeState_ = WriteState::untouched;  // a failed sync may have lost the mark, so the next change stores it again
-    throw FileWriteProtected().setCause(error);
-  }
+  const Common::Error error = NewHandlerGuard::run([this] { WriteBackMark(); });
+  if (error.failed()) throw FileWriteProtected().setCause(error);
   writeState_ = WriteState::changing;
 }
 
+/// The system reports only once that a sync has lost something. So what it was for stays changed, and is written again
+/// with the next change.
+void FileSystemDriver::WriteBackMark() {
+  std::vector<std::pair<CachedRun*, WritePhase>> runs;
+  for (CachedRun* run : cache_->DirtyRuns()) runs.emplace_back(run, *run->dirty);
+  const Common::Error error = NewHandlerGuard::run([this] { WriteBackDirtyBlocks(); });
+  if (error.ok()) return;
+  for (const auto& [run, phase] : runs) cache_->SetDirty(*run, phase);
+  throw error;
+}
+
 void FileSystemDriver::TakeMarkOff() {
+  writeState_ = WriteState::marking;  // all else is on the disk, so a failure loses no changes
   const Common::Error error = NewHandlerGuard::run([this] {
     SetCheckMark(false);
-    WriteBackDirtyBlocks();
+    WriteBackMark();
   });
   if (error.ok()) {
     writeState_ = WriteState::untouched;
@@ -58,8 +67,8 @@ void FileSystemDriver::TakeMarkOff() {
   }
   // Nobody knows what the disk says now. The next change must find the mark there.
   keepsMark_ = true;
-  SetCheckMark(true);
-  writeState_ = WriteState::markUnwritten;
+  const Common::Error failure = NewHandlerGuard::run([this] { SetCheckMark(true); });
+  writeState_ = failure.ok() ? WriteState::markUnwritten : WriteState::untouched;
   throw error;
 }
 
