@@ -31,6 +31,7 @@ class SparseVolume : public Fdisk::SimpleDisk {
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     if (first > lastSector_ || count > lastSector_ + 1 - first) throw std::logic_error("a transfer leaves the disk");
     if (operation != IoOp::Read) return {};
+    if (++reads_ > mostReads) throw std::logic_error("it reads without end");
     std::memset(buffer, 0, count * sectorBytes);
     for (const auto& sector : sectors_) {
       std::uint32_t number;
@@ -54,7 +55,9 @@ class SparseVolume : public Fdisk::SimpleDisk {
 
  private:
   static constexpr std::size_t recordBytes = sizeof(std::uint32_t) + sectorBytes;
+  static constexpr std::size_t mostReads = 1 << 20;
   std::vector<std::vector<std::uint8_t>> sectors_;
+  std::size_t reads_ = 0;
 };
 
 inline void require(bool condition, const char* what) {

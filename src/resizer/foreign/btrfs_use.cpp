@@ -116,11 +116,12 @@ class BtrfsReader {
       lastUse_ = std::max({lastUse_, root->changeTime.value(), root->birth.value()});
       lastChange_ = std::max(lastChange_, root->lastChange.value());
     });
-    return lastUse_;
+    return isWhole_ ? lastUse_ : 0;
   }
 
  private:
   static constexpr unsigned deepest = 8;
+  static constexpr unsigned mostCopies = 4;  // of RAID-1C4; the first chunks are told of twice
   static constexpr std::size_t mostNodes = 1024, mostPieces = 1 << 16;  // a volume of 100 TiB has fewer
 
   /// A copy of a part of the volume's own address space, on this disk.
@@ -155,7 +156,8 @@ class BtrfsReader {
   void addChunk(const BtrfsKey& key, Common::ByteView item) {
     const auto chunk = item.at<BtrfsChunk>(0);
     if (!chunk || (chunk->type.value() & BtrfsChunk::holdsTrees) == 0) return;
-    if ((chunk->type.value() & BtrfsChunk::isStriped) != 0 && chunk->copies.value() != 1) return;
+    const bool isStriped = (chunk->type.value() & BtrfsChunk::isStriped) != 0;
+    if (chunk->copies.value() > (isStriped ? 1 : mostCopies)) return;
     for (std::uint64_t i = 0; i < chunk->copies.value() && pieces_.size() < mostPieces; ++i) {
       const auto copy = item.at<BtrfsCopy>(sizeof(BtrfsChunk) + i * sizeof(BtrfsCopy));
       if (!copy) return;
@@ -165,9 +167,11 @@ class BtrfsReader {
   }
 
   Bytes readNode(std::uint64_t address) const {
+    unsigned tries = 0;
     for (const Piece& piece : pieces_) {
       const std::uint64_t offset = address - piece.first;
       if (offset >= piece.length) continue;
+      if (tries++ == mostCopies) break;
       Bytes bytes = read(piece.place + offset, nodeSize_);
       const auto node = Common::ByteView(bytes).at<BtrfsNode>(0);
       if (node && node->ownPlace.value() == address && isIntact(bytes)) return bytes;
@@ -182,13 +186,15 @@ class BtrfsReader {
   }
 
   /// Calls the visitor for each item of the tree, but leaves out what hasn't changed since the last use that is known.
+  /// A missing node ends it: the latest use may stand there, and a worn disk takes long over each.
   template <class Visitor>
   void visit(std::uint64_t address, unsigned levelAbove, const Visitor& visitor) {
-    if (++nodes_ > mostNodes) return;
-    const Bytes bytes = readNode(address);
+    if (!isWhole_) return;
+    const Bytes bytes = ++nodes_ <= mostNodes ? readNode(address) : Bytes();
     const Common::ByteView view(bytes);
     const auto node = view.at<BtrfsNode>(0);
-    if (!node || node->level >= levelAbove) return;
+    isWhole_ = node && node->level < levelAbove;
+    if (!isWhole_) return;
     for (std::uint64_t i = 0; i < node->count.value(); ++i) {
       if (node->level != 0) {
         const auto child = view.at<BtrfsChild>(sizeof(BtrfsNode) + i * sizeof(BtrfsChild));
@@ -205,7 +211,7 @@ class BtrfsReader {
   Fdisk::SimpleDisk& disk_;
   const std::uint64_t start_;
   std::uint64_t nodeSize_ = 0, device_ = 0, lastUse_ = 0, lastChange_ = 0;
-  bool hasKnownChecksums_ = false;
+  bool hasKnownChecksums_ = false, isWhole_ = true;
   std::size_t nodes_ = 0;
   std::vector<Piece> pieces_;
 };

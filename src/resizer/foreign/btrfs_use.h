@@ -9,7 +9,7 @@ class SimpleDisk;
 
 namespace resizer {
 
-/// In seconds since 1970. start: of the volume, in bytes. 0: it doesn't tell, or keeps the records on other disks.
+/// In seconds since 1970. start: of the volume, in bytes. 0: a part of the records is damaged, or on other disks.
 std::uint64_t readBtrfsLastUse(Fdisk::SimpleDisk& disk, std::uint64_t start);
 
 }  // namespace resizer
