@@ -23,10 +23,10 @@ class Reader {
     return record;
   }
 
-  /// False for a sector outside the partition. One that can't be read may hold what is looked for.
+  /// False for a sector outside the partition or the disk. One that can't be read may hold what is looked for.
   template <class T>
   bool startsWith(std::uint64_t sector, const T& bytes) {
-    if (sector >= partition_.size) return false;
+    if (sector >= partition_.size || sector > partition_.drive->lastSector() - partition_.start) return false;
     return !read(sector) || std::memcmp(buffer_.data(), &bytes, sizeof bytes) == 0;
   }
 

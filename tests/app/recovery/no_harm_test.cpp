@@ -676,6 +676,12 @@ const Case cases[] = {
      "dos",
      Sectors{},
      false},
+    // Windows has the file table far from the start. Counted from the boot record's copy, it lies behind the disk.
+    {"TheLastNtfsOfADisk",
+     {emptyTable, at(1, 198, ntfs + " -p 2048 -H 255 -S 63"),
+      shell("printf '\\0\\300' | dd of=$disk bs=1 seek=$(((199 << 20) - 512 + 48)) conv=notrunc")},
+     "1+198",
+     "dos 1:1+198"},
     {"AFileOfAWholeDiskExt4ThatIsCutOff",
      {at(0, 300, ext4), shell("truncate -s 200M $disk"), at(100, 8, swap)},
      "100+8(in Ext4) Ext4:0+200(from disk's start)",
