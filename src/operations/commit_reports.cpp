@@ -1,7 +1,6 @@
 // What a commit makes of the engine's reports: progress for its listeners, questions, and lines in the log.
 #include <algorithm>
 
-#include "common/escape_markup.h"
 #include "common/steady_time.h"
 #include "engine/lu_api.h"
 #include "fdisk/simple_disk.h"
@@ -150,7 +149,7 @@ ErrorAnswer CommitImpl::diskIoErrorMessage(std::uint32_t disk, std::uint32_t ope
   MessageRecord message;
   message.code = 0x101F4;
   message.caption = catalogueTexts[known->caption];
-  message.text = Processor::formatMessage(catalogueTexts[known->text], {sector, escapeMarkup(getDiskName(disk))});
+  message.text = Processor::formatMessage(catalogueTexts[known->text], {sector, getDiskName(disk)});
   message.flags = Messenger::errorKind | Messenger::writeToLog | Messenger::tryAgainButton | Messenger::continueButton |
                   Messenger::alwaysContinueButton | Messenger::cancelButton;
   switch (callHandler(message)) {
