@@ -88,15 +88,18 @@ void CommitImpl::operationStarted(std::uint32_t kind) {
   OperationTextList& texts = operationTexts();
   const bool isEnd = kind == EngineCommand::commitFinished;
   if (!isEnd) texts.nextOperationText();
+  const bool isWhole = isEnd && getError().ok() && !isCancelled();
   const OperationTextLine* line = isEnd ? nullptr : texts.current();
 
   ProgressState state;
   state.flags = ProgressState::hasText | ProgressState::hasSubText;
-  state.text = isEnd ? String(catalogueTexts[Text::finishing]) : line ? line->line : String();
+  state.text = isEnd  ? Processor::formatMessage(catalogueTexts[Text::finishing], {isWhole})
+               : line ? line->line
+                      : String();
   addItemName(state, line ? line->detail : String());
   setStep(state, 0, 0);
   setStepState(state, isEnd ? stepRests : stepRuns);
-  setOverall(state, isEnd ? texts.totalShare() : texts.shareDone(), texts.totalShare());
+  if (!isEnd || isWhole) setOverall(state, isEnd ? texts.totalShare() : texts.shareDone(), texts.totalShare());
   setProgress(state);
 
   if (!line) return;

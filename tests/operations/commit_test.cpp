@@ -129,10 +129,10 @@ class CommitTest : public testing::Test {
   }
 
   /// What a commit shows in turn.
-  static std::vector<std::string> allLines() {
+  static std::vector<std::string> allLines(const std::string& end = "All done. Finishing…") {
     std::vector<std::string> lines;
     for (const OperationTextLine& line : operationTexts().lines()) lines.push_back(line.line.toUtf8());
-    lines.push_back("All done. Finishing…");
+    lines.push_back(end);
     return lines;
   }
 
@@ -193,7 +193,7 @@ TEST_F(CommitTest, PassesOverTheLinesOfADiskThatFailed) {
   OpenEngine engine(disk.path() + ":" + other.path());
   engine.queueLostPartitions();
   ASSERT_TRUE(commit->commit());
-  const std::vector<std::string> expected = allLines();
+  const std::vector<std::string> expected = allLines("Finishing…");
   EXPECT_EQ(expected.size(), 4u);
   disk.setSector(2048 + 2, std::vector<std::byte>(512));  // the first one's superblock
   lu_api_commit(nullptr);
