@@ -114,11 +114,17 @@ String escaped(const String& foreign) { return escapeMarkup(foreign); }
 
 String letterText(const PartitionState& state) { return state.letter ? String(state.letter) + u":" : String(u"-"); }
 
-/// Sizes of one line share their unit.
+/// Sizes of one line share their unit, unless one would read as nothing in it, or as another that it isn't.
 Processor::SizeUnit commonUnit(const OperationStates& s) {
+  const double sizes[] = {0, s.before.size, s.after.size, s.second.size};
   const auto format = Processor::SizeFormat::create();
-  const double largest = std::max({s.before.size, s.after.size, s.second.size});
-  return static_cast<Processor::SizeUnit>(format->chooseUnit(largest, Processor::bytesUnit));
+  const auto unit = static_cast<Processor::SizeUnit>(format->chooseUnit(std::ranges::max(sizes), Processor::bytesUnit));
+  const auto readsAsOther = [&](double size) {
+    return std::ranges::any_of(sizes, [&](double other) {
+      return size != other && formatSizeText(size, unit) == formatSizeText(other, unit);
+    });
+  };
+  return std::ranges::any_of(sizes, readsAsOther) ? fittingUnit : unit;
 }
 
 String formatted(TextId pattern, const std::vector<Variant>& arguments) {
