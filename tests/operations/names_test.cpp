@@ -31,7 +31,7 @@ TEST(TypeNames, TellFileSystemAndType) {
   EXPECT_EQ(formatMbrTypeText(0xA5).toUtf8(), "0xA5 (FreeBSD)");
   EXPECT_EQ(describePartitionType(0x0E, 13).toUtf8(), "FAT16 (LBA)");
   EXPECT_EQ(describePartitionType(0xA5, 0).toUtf8(), "0xA5 (FreeBSD)");
-  EXPECT_EQ(describePartitionType(0x83, 10).toUtf8(), "NTFS, but its type says 0x83 (Linux)");
+  EXPECT_EQ(describePartitionType(0x83, 10).toUtf8(), "NTFS, type 0x83 (Linux)");
   EXPECT_EQ(getBusTypeName(11).toUtf8(), "SATA");
   EXPECT_EQ(getBusTypeName(0).toUtf8(), "Unknown interface");
 }
@@ -44,7 +44,7 @@ TEST(DisplayTexts, TellTypesAndTimes) {
     const char* text;
   } partitions[] = {{0x07, 10, "NTFS"},
                     {0x0C, 14, "FAT32 (LBA)"},
-                    {0x83, 10, "NTFS, but its type says 0x83 (Linux)"},
+                    {0x83, 10, "NTFS, type 0x83 (Linux)"},
                     {0xA5, 0, "0xa5 (FreeBSD)"},
                     {0xD9, 0, "0xd9 (Unknown file system(d9))"}};
   for (const auto& [type, kind, text] : partitions) EXPECT_EQ(formatPartitionType(type, kind).toUtf8(), text);
