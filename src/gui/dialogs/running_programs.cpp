@@ -6,9 +6,9 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <set>
 
 #include "common/escape_markup.h"
+#include "common/folder_entries.h"
 #include "platform/toolkit/fx_desktop_windows.h"
 #include "platform/windows/layer.h"
 #include "texts/disk_questions.h"
@@ -41,12 +41,11 @@ void addMenuEntry(Menu& menu, const std::filesystem::path& path) {
 Menu readMenu() {
   Menu menu;
   for (const QString& folder : QStandardPaths::standardLocations(QStandardPaths::ApplicationsLocation)) {
-    std::error_code missing;
-    std::set<std::filesystem::path> files;  // in the same order each time
-    for (const auto& file : std::filesystem::directory_iterator(folder.toStdString(), missing)) {
-      if (file.path().extension() == ".desktop") files.insert(file.path());
+    std::vector<std::filesystem::path> files = Common::folderEntries(folder.toStdString());
+    std::ranges::sort(files);  // the same order each time
+    for (const auto& file : files) {
+      if (file.extension() == ".desktop") addMenuEntry(menu, file);
     }
-    for (const auto& file : files) addMenuEntry(menu, file);
   }
   return menu;
 }

@@ -7,15 +7,16 @@
 #include <filesystem>
 #include <map>
 
+#include "common/folder_entries.h"
+
 namespace vx {
 
 namespace fs = std::filesystem;
 
 std::vector<VxOpenFiles> findOpenFiles(const std::vector<std::uint64_t>& devices) {
   std::vector<VxOpenFiles> programs;
-  std::error_code ignored;
-  for (const auto& entry : fs::directory_iterator("/proc", ignored)) {
-    const std::string name = entry.path().filename();
+  for (const fs::path& folder : Common::folderEntries("/proc")) {
+    const std::string name = folder.filename();
     VxOpenFiles program;
     if (std::from_chars(name.data(), name.data() + name.size(), program.process).ptr != name.data() + name.size())
       continue;
@@ -30,13 +31,8 @@ std::vector<VxOpenFiles> findOpenFiles(const std::vector<std::uint64_t>& devices
       std::error_code failed;
       if (std::string target = fs::read_symlink(link, failed); !failed) files.emplace(std::move(target), status.st_ino);
     };
-    look(entry.path() / "cwd");
-    look(entry.path() / "root");
-    look(entry.path() / "exe");
-    for (const char* folder : {"fd", "map_files"}) {
-      std::error_code closed;
-      for (const auto& file : fs::directory_iterator(entry.path() / folder, closed)) look(file.path());
-    }
+    for (const char* link : {"cwd", "root", "exe"}) look(folder / link);
+    for (const char* links : {"fd", "map_files"}) std::ranges::for_each(Common::folderEntries(folder / links), look);
     for (const auto& [path, inode] : files) {
       program.files.push_back(path);
       program.fileIds.push_back(inode);

@@ -13,6 +13,7 @@
 #include <sstream>
 #include <tuple>
 
+#include "common/folder_entries.h"
 #include "platform/linux/unique_fd.h"
 
 namespace vx {
@@ -63,9 +64,8 @@ std::uint64_t readNumber(const std::string& path, std::uint64_t fallback) {
 
 std::vector<std::string> listDisks() {
   std::vector<std::string> names;
-  std::error_code ignored;
-  for (const auto& entry : std::filesystem::directory_iterator("/sys/block", ignored)) {
-    if (std::string name = entry.path().filename(); isRealDisk(name)) names.push_back(std::move(name));
+  for (const auto& entry : Common::folderEntries("/sys/block")) {
+    if (std::string name = entry.filename(); isRealDisk(name)) names.push_back(std::move(name));
   }
   // sdb comes before sdaa, nvme2n1 before nvme10n1.
   std::sort(names.begin(), names.end(), [](const std::string& a, const std::string& b) {
@@ -82,15 +82,14 @@ std::string devicePath(std::string_view name) {
 
 std::vector<SystemPartition> readPartitions(const std::string& diskFolder) {
   std::vector<SystemPartition> partitions;
-  std::error_code ignored;
   const std::string disk = diskFolder.substr(diskFolder.rfind('/') + 1);
-  for (const auto& entry : std::filesystem::directory_iterator(diskFolder, ignored)) {
-    const std::string folder = entry.path();
-    if (!entry.path().filename().string().starts_with(disk)) continue;
+  for (const auto& entry : Common::folderEntries(diskFolder)) {
+    const std::string name = entry.filename(), folder = entry;
+    if (!name.starts_with(disk)) continue;
     const auto number = static_cast<std::uint32_t>(readNumber(folder + "/partition"));
     if (number == 0) continue;
-    partitions.push_back({entry.path().filename(), number, readNumber(folder + "/start") * sysfsSector,
-                          readNumber(folder + "/size") * sysfsSector});
+    partitions.push_back(
+        {name, number, readNumber(folder + "/start") * sysfsSector, readNumber(folder + "/size") * sysfsSector});
   }
   std::sort(partitions.begin(), partitions.end(), [](const auto& a, const auto& b) { return a.number < b.number; });
   return partitions;
@@ -98,17 +97,16 @@ std::vector<SystemPartition> readPartitions(const std::string& diskFolder) {
 
 std::optional<std::uint8_t> findBiosNumber(std::uint32_t signature, std::uint64_t sectors, const std::string& folder) {
   std::optional<std::uint8_t> found;
-  std::error_code ignored;
-  for (const auto& entry : std::filesystem::directory_iterator(folder, ignored)) {
+  for (const auto& entry : Common::folderEntries(folder)) {
     // int13_dev80 with the files mbr_signature ("0x1b2c3d4e") and sectors
-    const std::string name = entry.path().filename();
+    const std::string name = entry.filename();
     unsigned number = 0;
     if (!name.starts_with("int13_dev") || std::sscanf(name.c_str() + 9, "%x", &number) != 1 || number < 0x80 ||
         number > 0xFF)
       continue;
-    const std::string text = readSmallFile(entry.path() / "mbr_signature").value_or("");
+    const std::string text = readSmallFile(entry / "mbr_signature").value_or("");
     if (text.empty() || std::strtoul(text.c_str(), nullptr, 16) != signature) continue;
-    if (readNumber(entry.path() / "sectors") != sectors) continue;
+    if (readNumber(entry / "sectors") != sectors) continue;
     if (found) return std::nullopt;
     found = static_cast<std::uint8_t>(number);
   }
