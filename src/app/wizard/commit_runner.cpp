@@ -67,5 +67,7 @@ CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitI
     if (isBack) find.details = details;
     (isBack ? result.restored : result.notRestored).push_back(find);
   }
+  // The user's Cancel came when nothing was left to stop.
+  if (result.error.ok() && result.notRestored.empty() && result.unknown.empty()) result.cancelled = false;
   return result;
 }
