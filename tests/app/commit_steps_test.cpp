@@ -36,9 +36,10 @@ class Program : public FXQLuApp {
   ErrorAnswer askDiskIoError(std::uint32_t disk, std::uint32_t, std::uint64_t, std::uint32_t,
                              const Common::Error&) override {
     steps.push_back("asked about " + LuProcessor::getDiskName(disk).toUtf8());
-    return errorIgnore;
+    return answer;
   }
 
+  ErrorAnswer answer = errorIgnore;
   bool mayBegin = true, cameToTheWindows = true;
   std::vector<std::string> steps;
 
@@ -93,6 +94,15 @@ TEST_F(CommitSteps, MayAskFromAnyThreadOfTheEngine) {
   });
   EXPECT_EQ(answer, errorIgnore);
   EXPECT_THAT(app.steps, testing::ElementsAre("asked about " + std::filesystem::path(disk.path()).filename().string()));
+}
+
+TEST_F(CommitSteps, EndWithOneCancelOfAQuestion) {
+  app.answer = errorAbort;
+  app.commitPending([] {
+    for (const std::uint32_t disk : {1, 2}) callErrorCallBackHook(disk, 3, 0, 1, resizer::Canceled());
+    EXPECT_TRUE(lu_api_get(EngineQuery::cancelRequested));
+  });
+  EXPECT_EQ(app.steps.size(), 1u);
 }
 
 }  // namespace

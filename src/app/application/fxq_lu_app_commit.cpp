@@ -30,15 +30,13 @@ ErrorAnswer FXQLuAppCommit::onDiskIoError(std::uint32_t disk, std::uint32_t oper
   if (isUnplugged(disk)) return errorAbort;  // nothing helps, and the end of the commit tells of it
   const ErrorAnswer answer = app_.askDiskIoError(disk, operation, sector, count, error);
   hasGivenUp_ = app_.isCommitting() && answer == errorAbort;
+  if (hasGivenUp_) cancel();  // the other disks aren't written either
   return answer;
 }
 
 VolumeLockAnswer FXQLuAppCommit::onVolumeLockFailed(std::uint32_t holderId, std::uint32_t flags,
                                                     const std::vector<OpenFiles>& files, const Common::Error& error) {
-  if (hasGivenUp_) return lockFails;
-  const VolumeLockAnswer answer = app_.askVolumeLocked(holderId, flags, files, error);
-  hasGivenUp_ = app_.isCommitting() && answer == lockFails;
-  return answer;
+  return hasGivenUp_ ? lockFails : app_.askVolumeLocked(holderId, flags, files, error);  // it gives up only this step
 }
 
 DiskLockAnswer FXQLuAppCommit::onDiskLockFailed(std::uint32_t disk, Common::WStringView owner,
