@@ -126,6 +126,17 @@ TEST_F(LayoutTest, AWindowIsNeverLargerThanItsScreen) {
   EXPECT_TRUE(area->verticalScrollBar()->shown());
 }
 
+TEST_F(LayoutTest, AScrollBarGoesWhenThereIsRoomWithoutIt) {
+  auto* area = new FXScrollWindow(&window, LAYOUT_FILL);
+  new Block(area, LAYOUT_FILL, 200, 200);
+  window.position(0, 0, 200, 150);
+  open(window);
+  EXPECT_TRUE(area->verticalScrollBar()->shown());
+  window.resize(200, 200);
+  pump();
+  EXPECT_FALSE(area->verticalScrollBar()->shown());
+}
+
 TEST_F(LayoutTest, ScrollingStaysWithinTheContent) {
   auto* area = new FXScrollWindow(&window, LAYOUT_FILL);
   auto* column = new FXVerticalFrame(area, 0, 0, 0);

@@ -166,8 +166,7 @@ void FXQTextView::relayout() {
 }
 
 int FXQTextView::availableWidth(int width) {
-  FXScrollBar* bar = verticalScrollBar();
-  return std::max(width - 2 * side() - (bar && bar->shown() ? bar->getDefaultWidth() : 0), 0);
+  return std::max(width - 2 * side() - (getWidth() - getViewportWidth()), 0);
 }
 
 void FXQTextView::updateViewport() {

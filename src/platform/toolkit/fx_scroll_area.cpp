@@ -95,31 +95,24 @@ int FXScrollArea::getContentWidth() { return 1; }
 int FXScrollArea::getContentHeight() { return 1; }
 
 int FXScrollArea::getViewportWidth() {
-  return std::max(getWidth() - (vertical_ && vertical_->shown() ? vertical_->getDefaultWidth() : 0), 0);
+  return std::max(getWidth() - (hasVertical_ ? vertical_->getDefaultWidth() : 0), 0);
 }
 
 int FXScrollArea::getViewportHeight() {
-  return std::max(getHeight() - (horizontal_ && horizontal_->shown() ? horizontal_->getDefaultHeight() : 0), 0);
+  return std::max(getHeight() - (hasHorizontal_ ? horizontal_->getDefaultHeight() : 0), 0);
 }
 
 void FXScrollArea::layout() {
   FXWindow::layout();
   if (!vertical_) return;
-  const auto set = [](FXScrollBar* bar, bool shown) {
-    if (bar->shown() == shown) return false;
-    if (shown) {
-      bar->show();
-    } else {
-      bar->hide();
-    }
-    return true;
-  };
-  // A bar takes room, after which the other may be needed, and content that wraps has another height.
-  for (int pass = 0; pass < 3; ++pass) {
-    const bool changed = set(vertical_, !(getOptions() & VSCROLLER_NEVER) && getContentHeight() > getViewportHeight());
-    if (!set(horizontal_, !(getOptions() & HSCROLLER_NEVER) && getContentWidth() > getViewportWidth()) && !changed)
-      break;
+  // Without bars there may be room for all. One of them takes some, after which the other may be needed as well.
+  hasVertical_ = hasHorizontal_ = false;
+  for (int pass = 0; pass < 2; ++pass) {
+    hasVertical_ = hasVertical_ || (!(getOptions() & VSCROLLER_NEVER) && getContentHeight() > getViewportHeight());
+    hasHorizontal_ = hasHorizontal_ || (!(getOptions() & HSCROLLER_NEVER) && getContentWidth() > getViewportWidth());
   }
+  hasVertical_ ? vertical_->show() : vertical_->hide();
+  hasHorizontal_ ? horizontal_->show() : horizontal_->hide();
   const int width = getViewportWidth(), height = getViewportHeight();
   vertical_->setRange(getContentHeight());
   vertical_->setPage(height);

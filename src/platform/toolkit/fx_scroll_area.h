@@ -83,6 +83,7 @@ class FXScrollArea : public FXComposite {
  private:
   FXScrollBar* horizontal_ = nullptr;
   FXScrollBar* vertical_ = nullptr;
+  bool hasHorizontal_ = false, hasVertical_ = false;  // while a layout tries them out, they aren't shown yet
   int positionX_ = 0, positionY_ = 0;
   FXTimeout autoScroll_ = 0;
   FXEvent autoScrollEvent_;
