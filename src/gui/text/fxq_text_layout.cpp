@@ -564,12 +564,14 @@ void FXQTextLayout::selectWordAt(int x, int y) {
   const line* line = lineAt(frameAt(x, y), y);
   if (!line) return;
   int first = wordAt(*line, x), last = first;
-  // Parts in other styles belong to the same word.
-  while (first > line->firstWord && words_.words[first - 1].has(word::glued) &&
-         !words_.words[first - 1].has(word::blank))
-    --first;
-  while (last + 1 < line->endWord && words_.words[last].has(word::glued) && !words_.words[last].has(word::blank))
-    ++last;
+  // Parts in other styles belong to the same word, and those of one that is too long for a line.
+  const auto goesOn = [&](int index) {
+    const word& part = words_.words[index];
+    const bool isInLine = index >= line->firstWord && index + 1 < line->endWord;
+    return !part.has(word::blank) && (part.has(word::cut) || (isInLine && part.has(word::glued)));
+  };
+  while (first > 0 && goesOn(first - 1)) --first;
+  while (goesOn(last)) ++last;
   selectionAnchor_ = words_.words[first].start;
   select(selectionAnchor_, words_.words[last].trimmedEnd);
 }

@@ -119,16 +119,18 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
            (last - at < longestWord || goesOn(document.text[last])))
       ++last;
     int behind = last;
-    bool glued = behind < next && last - at < longestWord;
+    const bool isLong = last - at >= longestWord;
+    bool isPart = behind < next;  // the word goes on
     if (last < stop) {
       const char16_t unit = document.text[last];
       if (unit == u'\n') {
         word.flags |= FXQTextWord::hardBreak;
         ++behind;
+        isPart = false;
       } else if (unit == u'\t') {
         carried = FXQTextWord::afterTab;
         ++behind;
-        glued = false;
+        isPart = false;
       } else if (unit == FXQTextDocument::placeholder) {
         if (last == at) {  // an object is a word of its own
           while (object_ < document.objects.size() && document.objects[object_].position < last) ++object_;
@@ -142,7 +144,7 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
           ++last;
           ++behind;
         }
-        glued = false;
+        isPart = false;
       }
     }
     if (word.object < 0) {
@@ -152,7 +154,8 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
     word.trimmedEnd = last;
     while (word.trimmedEnd > word.start && document.text[word.trimmedEnd - 1] == u' ') --word.trimmedEnd;
     if (word.trimmedEnd < word.end) word.flags |= FXQTextWord::blank;
-    if (glued || (styles[style_].style.flags & FXQTextStyle::noWrap)) word.flags |= FXQTextWord::glued;
+    if (isPart) word.flags |= isLong ? FXQTextWord::cut : FXQTextWord::glued;
+    if (styles[style_].style.flags & FXQTextStyle::noWrap) word.flags |= FXQTextWord::glued;
     words.push_back(word);
     at = behind;
   }

@@ -12,6 +12,7 @@ struct FXQTextWord {
   enum Flag : std::uint16_t {
     hardBreak = 0x1,  // the line ends behind it
     blank = 0x2,      // ends with a blank
+    cut = 0x4,        // goes on with the next one: it was too long for a line
     afterTab = 0x10,
     glued = 0x40,      // no line may break behind it
     newBlock = 0x100,  // the first word of a paragraph, row and the like
