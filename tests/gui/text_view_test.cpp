@@ -120,6 +120,11 @@ TEST_F(TextView, LinksAreReachedByTabAndKeepEnterFromTheDefaultButton) {
   key(Qt::Key_Return);
   EXPECT_EQ(target.links.back(), "two");
   EXPECT_EQ(pressed.commands(), 0);
+
+  text->setText(u"<hotkey>T</hotkey>hese <a href=\"three\">links</a>");
+  pump();
+  key(Qt::Key_T, Qt::AltModifier);
+  EXPECT_TRUE(text->hasFocus());
 }
 
 TEST_F(TextView, LetsALinkReplaceItsOwnText) {

@@ -7,7 +7,6 @@
 #include "platform/linux/programs.h"
 #include "platform/toolkit/fx_dc.h"
 #include "platform/toolkit/fx_menu.h"
-#include "platform/toolkit/fx_shell.h"
 #include "platform/windows/layer.h"
 #include "processor/resource_string.h"
 #include "texts/menus.h"
@@ -579,8 +578,7 @@ long FXQTextView::onKeyRelease(FXObject* sender, FXSelector selector, void* data
 }
 
 long FXQTextView::onHotKeyPress(FXObject*, FXSelector, void* data) {
-  if (FXShell* shell = getShell()) shell->handle(this, fxSelector(SEL_FOCUS_NEXT, 0), data);
-  return 1;
+  return canFocus() ? handle(this, fxSelector(SEL_FOCUS_SELF, 0), data) : focusBehind(data);
 }
 
 // Selection and clipboard

@@ -193,13 +193,7 @@ long FXLabel::onQueryTip(FXObject* sender, FXSelector selector, void* data) {
   return sender->handle(this, fxSelector(SEL_COMMAND, ID_SETSTRINGVALUE), &tip_);
 }
 
-long FXLabel::onHotKeyPress(FXObject*, FXSelector, void* data) {
-  // The key of a caption is that of the control behind it.
-  for (FXWindow* next = getNext(); next; next = next->getNext()) {
-    if (next->shown() && next->canFocus()) return next->handle(this, fxSelector(SEL_FOCUS_SELF, 0), data);
-  }
-  return 1;
-}
+long FXLabel::onHotKeyPress(FXObject*, FXSelector, void* data) { return focusBehind(data); }
 
 long FXLabel::onHotKeyRelease(FXObject*, FXSelector, void*) { return 1; }
 

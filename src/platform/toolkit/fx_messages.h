@@ -51,7 +51,7 @@ enum FXMessageType : unsigned {
   SEL_CLIPBOARD_REQUEST = 57,
   SEL_CHORE = 58,
   SEL_FOCUS_SELF = 59,
-  SEL_FOCUS_NEXT = 66,       // to the shell, after a text's access key
+  SEL_FOCUS_NEXT = 66,       // to the shell
   SEL_DISPLAY_CHANGED = 81,  // another scaling
   SEL_SETTING_CHANGED = 82   // other colours or fonts
 };

@@ -500,6 +500,13 @@ long FXWindow::onFocusSelf(FXObject*, FXSelector, void*) {
   return 1;
 }
 
+long FXWindow::focusBehind(void* event) {
+  for (FXWindow* next = getNext(); next; next = next->getNext()) {
+    if (next->shown() && next->canFocus()) return next->handle(this, fxSelector(SEL_FOCUS_SELF, 0), event);
+  }
+  return 1;
+}
+
 long FXWindow::onUngrabbed(FXObject*, FXSelector, void* data) {
   setFlag(FLAG_PRESSED, false);
   setFlag(FLAG_UPDATE);

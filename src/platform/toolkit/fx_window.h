@@ -155,6 +155,8 @@ class FXWindow : public FXId {
   /// The focus came by Tab, or backwards.
   virtual void tabbedInto(bool /*backward*/) {}
   bool hasFocus() const { return hasFlag(FLAG_FOCUSED); }
+  /// For the access key of a caption: gives the focus to the control behind it.
+  long focusBehind(void* event);
   /// Alt and this key reach the window as SEL_KEYPRESS and SEL_KEYRELEASE with ID_HOTKEY.
   void addHotKey(std::uint32_t code);
   void removeHotKey(std::uint32_t code);
