@@ -278,14 +278,13 @@ long FXQTextView::onCmdOpenLink(FXObject*, FXSelector, void* data) {
   if (layout_->executeVerb(layout_->getVerbId(layout_->toVerbString(link.c_str())))) return 1;
   const FXQTextAnchor* anchor = layout_->findAnchor(link);
   if (!anchor) return 1;
-  const auto place = layout_->rangeBounds(anchor->start, std::max(anchor->end, anchor->start + 1));
-  if (!place) return 1;
   // A block that it names, or stands in, is shown with it, as far as there is room.
   const FXPoint first = layout_->pointOfPosition(anchor->start);
   if (const int block = layout_->linkFrameAt(first.x, first.y); block > 0) {
     makeRectVisible(layout_->placement().frames[block]);
   }
-  makeRectVisible(*place);
+  const auto letters = layout_->rangeBounds(anchor->start, std::max(anchor->end, anchor->start + 1));
+  makeRectVisible(letters.value_or(FXRectangle{first.x, first.y, 1, layout_->lineHeight()}));
   return 1;
 }
 
