@@ -473,6 +473,12 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   text.readMarkup(u"<table cellspacing=0><tr><td rowspan=2>a\n<a href=x>b</a></td><td>c</td></tr><tr><td>d</td></tr>");
   text.layout(1000);
   EXPECT_EQ(text.linkAt(5, 30), 0) << "in a cell that reaches down into the next row";
+
+  text.readMarkup(
+      u"<div visible=false><a href=x>hidden</a></div>"
+      u"<a href=y format=flat><table><tr><td width=50px height=50px></td></tr></table></a>");
+  text.layout(1000);
+  EXPECT_EQ(text.nextLink(-1, 1), 1) << "a block without letters";
 }
 
 TEST_F(TextLayout, TakesChangesOfWhatWasRead) {

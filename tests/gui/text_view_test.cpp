@@ -222,10 +222,12 @@ TEST_F(TextView, HoldsButtonsThatRunVerbs) {
   view->textLayout()->verbs().addVerb("again", std::make_unique<Verb>(view));
   show(
       u"Try <control class=button title=\"Once more\" verb=again></control> or "
-      u"<control class=checkbox title=\"Nobody\" verb=unknown></control>");
+      u"<control class=checkbox title=\"Nobody\" verb=unknown></control>"
+      u"<div visible=false><control class=button title=Hidden verb=again></control></div>");
   std::vector<FXWindow*> controls;
   for (FXWindow* child : view->children()) {
     if (child->accessibleName() == u"Once more" || child->accessibleName() == u"Nobody") controls.push_back(child);
+    EXPECT_FALSE(child->accessibleName() == u"Hidden" && child->shown()) << "the keys would reach it";
   }
   ASSERT_EQ(controls.size(), 2u);
   app.forceRefresh();

@@ -229,6 +229,8 @@ class FXQTextLayout : public FXQVerbProcessor {
   int xInWord(int word, int position) const;
   bool isFollowable(int link) const;
 
+  /// By the keyboard.
+  bool isReachable(int link) const;
   FXWatch owner_;
   const bool justified_;
   Processor::CountedPtr<Processor::VerbProcessor> verbTarget_;

@@ -99,11 +99,17 @@ const FXQTextLink* FXQTextLayout::linkOfFrame(int frame) const {
   return link < 0 ? nullptr : &document_.links[link];
 }
 
+bool FXQTextLayout::isReachable(int link) const {
+  const linkrecord& record = document_.links[link];
+  if (!record.enabled || (record.start == record.end && !record.hasFrames())) return false;
+  return placement_.frames.empty() || linkBounds(link);  // else it is hidden
+}
+
 int FXQTextLayout::nextLink(int link, int direction) const {
   const int count = static_cast<int>(document_.links.size());
   if (link < 0 && direction < 0) link = count;
   for (link += direction; link >= 0 && link < count; link += direction) {
-    if (isFollowable(link) && document_.links[link].end > document_.links[link].start) return link;
+    if (isReachable(link)) return link;
   }
   return -1;
 }

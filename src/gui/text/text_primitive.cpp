@@ -187,7 +187,9 @@ class Control : public FXQTextPrimitive {
   }
   void setBounds(const FXRectangle& at) override {
     FXQTextPrimitive::setBounds(at);
-    if (window_) window_->position(at.x, at.y, at.w, at.h);
+    if (!window_) return;
+    window_->position(at.x, at.y, at.w, at.h);
+    at.isEmpty() ? window_->hide() : window_->show();  // in a hidden block the keys don't reach it
   }
   /// Only for pages: in a window the control paints itself.
   void paint(FXDC& dc, const FXRectangle& at, FXImageLook) override {
