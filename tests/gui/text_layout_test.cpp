@@ -758,18 +758,18 @@ TEST_F(TextLayout, SelectsWords) {
   text.selectAt(0, 10);
   text.extendSelectionTo(2, 70);
   EXPECT_EQ(Common::toUtf8(text.selectedText()), "ab\ncd") << "down to below a short cell";
-}
-
-TEST_F(TextLayout, PrintsWholeLinesOnItsPages) {
-  // 7 lines of 20 on pages of 50: two on each.
-  EvenLayout& layout = text;
-  layout.readMarkup(u"1\n2\n3\n4\n5\n6\n7");
 
   const Common::WString path = repeat(u"folder", 20);
   text.readMarkup(u"in " + path + u"\nbelow");
   text.layout(500);
   text.selectWordAt(100, 50);
   EXPECT_EQ(text.selectedText(), path) << "on several lines";
+}
+
+TEST_F(TextLayout, PrintsWholeLinesOnItsPages) {
+  // 7 lines of 20 on pages of 50: two on each.
+  EvenLayout& layout = text;
+  layout.readMarkup(u"1\n2\n3\n4\n5\n6\n7");
   EXPECT_EQ(layout.pages(100, 50), (std::vector<int>{0, 40, 80, 120, 140}));
 
   // The page is white and begins at the top, however the text is shown.

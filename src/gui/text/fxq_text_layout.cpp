@@ -186,6 +186,10 @@ const FXFont* FXQTextLayout::fontOf(const style& style) {
 }
 
 void FXQTextLayout::measureWords() {
+  // A cell of a list hears nothing of another font.
+  const FXFontDesc font = fontOf({})->getFontDesc();
+  if (font != measuredFont_) dropSizeCaches();
+  measuredFont_ = font;
   for (const auto& object : document_.objects) {
     if (object.primitive->computeMinWidth() == object.primitive->minWidth()) continue;
     object.primitive->invalidateSize();  // a verb has given a button another title

@@ -5,6 +5,7 @@
 
 #include "gui/text/fxq_verb_processor.h"
 #include "gui/text/text_placement.h"
+#include "platform/toolkit/fx_font.h"
 #include "platform/toolkit/fx_image.h"
 #include "platform/toolkit/fx_options.h"
 #include "platform/toolkit/fx_region.h"
@@ -228,9 +229,9 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// From the left edge of the line that the word is in.
   int xInWord(int word, int position) const;
   bool isFollowable(int link) const;
-
   /// By the keyboard.
   bool isReachable(int link) const;
+
   FXWatch owner_;
   const bool justified_;
   Processor::CountedPtr<Processor::VerbProcessor> verbTarget_;
@@ -241,6 +242,7 @@ class FXQTextLayout : public FXQVerbProcessor {
   std::map<std::pair<int, int>, int> heights_;  // by width and the window's height
   FXQTextPlacement placement_;
   bool measured_ = false, created_ = false;
+  FXFontDesc measuredFont_;
 
   std::map<std::pair<const FXFont*, int>, std::unique_ptr<FXFont>> sizedFonts_;
   FXStockColor textColor_ = FXStockColor::follow(FXCOLOR_TEXT);
