@@ -83,6 +83,7 @@ bool FXQBrowser::fillItemMenu(FXMenuPane* menu, FXQBrowserItem* item) {
 }
 
 bool FXQBrowser::runMenuCommand(MenuCommand command, FXQBrowserItem* item) {
+  const auto keep = FXQBrowserItemPtr::share(item);
   if (!menuTarget_ || !menuTarget_->handle(this, fxSelector(SEL_UPDATE, command), item)) return false;
   menuTarget_->handle(this, fxSelector(SEL_COMMAND, command), item);
   return true;
@@ -233,6 +234,7 @@ void FXQBrowser::removeFrom(Set set, bool notify, const std::function<bool(const
 
 void FXQBrowser::setItemEnabled(FXQBrowserItem* item, bool enabled, bool notify) {
   if (enabled != contains(disabled, item)) return;
+  const auto keep = FXQBrowserItemPtr::share(item);
   // One message says both that it can't be chosen and that it isn't any more.
   const bool isTold = notify && (enabled || !isSelected(item));
   if (!enabled) setInSet(selection, item, false, notify);

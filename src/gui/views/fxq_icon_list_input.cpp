@@ -222,7 +222,7 @@ long FXQIconList::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
   if (FXQBrowserView::onKeyPress(sender, selector, data) || !self) return 1;
   if (!isEnabled()) return 0;
   const auto browser = getBrowser();
-  FXQBrowserItem* current = browser->getCurrentItem();
+  const auto current = FXQBrowserItemPtr::share(browser->getCurrentItem());
   const bool isHome = event.code == KEY_Home || event.code == KEY_KP_Home;
   const bool isEnd = event.code == KEY_End || event.code == KEY_KP_End;
   if (isDisplayOnly() && !isHome && !isEnd) return scrollByKey(event.code);
@@ -233,8 +233,9 @@ long FXQIconList::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
     case KEY_KP_Enter:
       if (group && !group->getItem()) return handle(this, fxSelector(SEL_COMMAND, ID_TOGGLE_COLLAPSE), group);
       // Where nobody opens items, Enter is for the dialog's default button.
-      if (!getTarget() || !current || !fxSameItem(current, currentItem()) || !isItemEnabled(current)) return 0;
-      return handle(this, fxSelector(SEL_DOUBLECLICKED, 0), current);
+      if (!getTarget() || !current || !fxSameItem(current.get(), currentItem()) || !isItemEnabled(current.get()))
+        return 0;
+      return handle(this, fxSelector(SEL_DOUBLECLICKED, 0), current.get());
     case KEY_space:
       return !(event.state & ALTMASK) && pressSpace(event.state);
     case KEY_Left:
