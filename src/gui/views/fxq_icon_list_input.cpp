@@ -452,13 +452,13 @@ long FXQIconList::onAnimate(FXObject*, FXSelector, void*) {
 }
 
 FXQBrowser::CheckState FXQIconList::computeGroupCheck(const FXQIconGroup& group) const {
-  const auto isChecked = [&](const auto& child) {
-    return getItemCheckState(static_cast<FXQIconItem&>(*child).getItem()) != FXQBrowser::unchecked;
+  const auto stateOf = [&](const auto& child) {
+    return getItemCheckState(static_cast<FXQIconItem&>(*child).getItem());
   };
-  const auto count = std::ranges::count_if(group.children(), isChecked);
-  return count == 0                                                      ? FXQBrowser::unchecked
-         : count == static_cast<std::ptrdiff_t>(group.children().size()) ? FXQBrowser::checked
-                                                                         : FXQBrowser::partlyChecked;
+  if (group.children().empty()) return FXQBrowser::unchecked;
+  const FXQBrowser::CheckState first = stateOf(group.children().front());
+  const bool isSame = std::ranges::all_of(group.children(), [&](const auto& child) { return stateOf(child) == first; });
+  return isSame ? first : FXQBrowser::partlyChecked;
 }
 
 void FXQIconList::updateGroupCheck(FXQIconGroup& group) {
