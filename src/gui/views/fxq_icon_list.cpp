@@ -485,7 +485,7 @@ void FXQIconList::drawBackground(FXDC& dc, const FXRectangle& area) {
 
 void FXQIconList::paint(FXDC& dc, const FXRectangle& area) {
   FXQBrowserView::paint(dc, area);
-  if (!emptyText_ || !isEmpty()) return;
+  if (!showsEmptyText()) return;
   const int top = getTopMargin() + emptyTextGap, width = getViewportWidth() - 2 * emptyTextGap;
   emptyText_->layout(std::max(width, 1));
   dc.setForeground(getColor(textColor));

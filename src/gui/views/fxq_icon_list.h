@@ -281,6 +281,7 @@ class FXQIconList : public FXQBrowserView {
   bool isGrid() const { return viewStyle_ >= ICONS; }
   /// Whether the tiles of a category are as wide as their number in a row allows.
   bool sharesWidth() const { return viewStyle_ == CATEGORY && currentLook_.tileColumns > 0 && !groups().empty(); }
+  bool showsEmptyText() const { return emptyText_ && getStops().empty(); }
   /// The stop of the cursor that many steps away, -1 or 1, that can be chosen.
   FXQTerminal* nextStop(FXQTerminal* from, int step) const;
   FXQTerminal* stopForKey(std::uint32_t key) const;

@@ -381,7 +381,7 @@ long FXQIconList::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
   if (!self) return answer;
   relayoutCurrent(nullptr, getCurrent());
   update();
-  if (isEmpty()) accessibleFocus(0);
+  if (showsEmptyText()) accessibleFocus(0);
   return answer;
 }
 
@@ -758,12 +758,10 @@ Common::WString FXQIconList::getItemText(const FXQBrowserViewItem& shown) const 
   return all;
 }
 
-int FXQIconList::accessibleItemCount() const {
-  return emptyText_ && isEmpty() ? 1 : FXQBrowserView::accessibleItemCount();
-}
+int FXQIconList::accessibleItemCount() const { return showsEmptyText() ? 1 : FXQBrowserView::accessibleItemCount(); }
 
 FXAccessibleItem FXQIconList::accessibleItem(int index) const {
-  if (!emptyText_ || !isEmpty()) return FXQBrowserView::accessibleItem(index);
+  if (!showsEmptyText()) return FXQBrowserView::accessibleItem(index);
   FXAccessibleItem out;
   out.text = emptyText_->getText();
   out.y = getTopMargin();
