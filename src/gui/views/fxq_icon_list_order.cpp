@@ -135,9 +135,9 @@ void FXQIconList::changeGroupColumn(std::uint32_t id) {
   refresh(FXQBrowser::everything);
 }
 
-// Items that have just come are in the group without a caption.
+// Items that have just come are in the group without a caption, unless they go by their parents.
 void FXQIconList::itemsInserted() {
-  if (usesSingleGroup()) regroup();
+  if (usesSingleGroup() && !groupsByParent()) regroup();
 }
 
 void FXQIconList::clearItems() {
