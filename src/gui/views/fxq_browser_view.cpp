@@ -69,8 +69,9 @@ FXQBrowserView::~FXQBrowserView() {
 
 void FXQBrowserView::create() {
   if (created()) return;
+  FXQBrowser& browser = *browser_;  // throws while there is no window yet that would have to be detached
   FXQContainerWindow::create();
-  browser_->handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
+  browser.handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
   addRefreshFlags(FXQBrowser::itemsListed);
 }
 

@@ -62,8 +62,9 @@ FXQPreviewPanel::~FXQPreviewPanel() {
 
 void FXQPreviewPanel::create() {
   if (created()) return;
+  FXQBrowser& browser = *browser_;  // throws while there is no window yet that would have to be detached
   FXComposite::create();
-  browser_->handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
+  browser.handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
   addRefreshFlags(FXQBrowser::itemsListed);
   if (browser_->getCurrentItem()) showParent(true);
 }
