@@ -66,7 +66,7 @@ void FXQPreviewPanel::create() {
   FXComposite::create();
   browser.handle(this, fxSelector(SEL_ATTACH, 0), nullptr);
   addRefreshFlags(FXQBrowser::itemsListed);
-  if (browser_->getCurrentItem()) showParent(true);
+  expectPreview();
 }
 
 void FXQPreviewPanel::destroy() {
@@ -84,7 +84,12 @@ FXQBrowser::PreviewFactory FXQPreviewPanel::getPreviewFactory(const FXQBrowserIt
   return browser_->getPreviewFactory(item);
 }
 
-// What is hidden isn't refreshed: its parent is shown as soon as there is an item.
+// What is hidden isn't refreshed: its parent is shown as soon as there is an item with a preview.
+void FXQPreviewPanel::expectPreview() {
+  const FXQBrowserItem* item = browser_->getCurrentItem();
+  if (item && getPreviewFactory(item)) showParent(true);
+}
+
 void FXQPreviewPanel::showParent(bool isShown) {
   if (!hidesParent() || getParent()->shown() == isShown) return;
   isShown ? getParent()->show() : getParent()->hide();
@@ -94,8 +99,8 @@ void FXQPreviewPanel::showParent(bool isShown) {
 void FXQPreviewPanel::setPane(FXQBrowser::PreviewFactory factory) {
   delete std::exchange(pane_, nullptr);
   factory_ = factory;
-  if (factory) {
-    pane_ = factory(this, browser_.get());
+  if (factory) pane_ = factory(this, browser_.get());
+  if (pane_) {
     pane_->setTarget(getTarget());
     pane_->setSelector(getSelector());
     if (created()) pane_->create();
@@ -107,10 +112,10 @@ void FXQPreviewPanel::refresh(std::uint32_t updates) {
   FXComposite::refresh(updates);
   if (!browser_) return;
   const FXQBrowserItemPtr item = browser_->cloneCurrent();
-  showParent(item != nullptr);
   const auto factory = item ? getPreviewFactory(item.get()) : nullptr;
   const bool isNew = factory != factory_;
   if (isNew) setPane(factory);
+  showParent(pane_ != nullptr);
   constexpr std::uint32_t shows = FXQBrowser::currentRefreshed | FXQBrowser::currentChanged | FXQBrowser::itemsListed;
   if (!pane_ || (!isNew && !(updates & shows))) return;  // an item that waits to be shown still comes
   timer_ = getApp()->removeTimeout(timer_);
@@ -132,7 +137,7 @@ long FXQPreviewPanel::onDelayed(FXObject*, FXSelector, void*) {
 }
 
 long FXQPreviewPanel::onDocumentChanged(FXObject* sender, FXSelector selector, void* data) {
-  if (browser_->getCurrentItem()) showParent(true);
+  expectPreview();
   return FXComposite::onDocumentChanged(sender, selector, data);
 }
 

@@ -81,6 +81,7 @@ class FXQPreviewPanel : public FXComposite {
  private:
   bool hidesParent() const { return getOptions() & PREVIEW_HIDES_PARENT; }
   void showParent(bool isShown);
+  void expectPreview();
   void setPane(FXQBrowser::PreviewFactory factory);
 
   Processor::CountedPtr<FXQBrowser> browser_;
