@@ -278,6 +278,10 @@ void FXQExplorerToolbar::place(const FXRectangle& inner) {
   }
 }
 
+FXQExplorerToolbar::~FXQExplorerToolbar() {
+  if (created() && listener_) listener_->handle(this, fxSelector(SEL_DETACH, 0), nullptr);
+}
+
 void FXQExplorerToolbar::create() {
   if (created()) return;
   FXToolbar::create();

@@ -80,9 +80,11 @@ class FXQExplorerToolbar : public FXToolbar {
       : FXToolbar(panel, options, padding, spacing) {
     setFlag(FLAG_TOOLBAR);
   }
+  ~FXQExplorerToolbar() override;
 
   /// Its entry in the panel's menu.
   void setName(Common::WStringView name) { name_ = name; }
+  /// It must outlive the toolbar.
   void setListener(FXObject* listener) { listener_ = listener; }
 
   void create() override;
