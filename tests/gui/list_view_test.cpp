@@ -180,6 +180,10 @@ TEST_F(ListView, FillsItselfAndKeepsWhatWasSelected) {
   filled->refresh(0);
   EXPECT_TRUE(list.isItemSelected(0) && list.isItemSelected(1) && !list.isItemSelected(2));
   EXPECT_EQ(list.getCurrentItem(), 0);
+
+  filled->destroy();
+  filled->create();
+  EXPECT_EQ(filled->getHeader()->getNumItems(), 1);
 }
 
 TEST_F(ListView, ShowsWhereTheKeyboardIsOnATickedRow) {

@@ -175,7 +175,7 @@ void FXQListView::create() {
   if (created()) return;
   FXScrollArea::create();
   tooltip_->create();
-  setupColumns();
+  if (!std::exchange(hasColumns_, true)) setupColumns();
   updateItems();
   if (fillsItself()) refresh(0);
 }

@@ -189,6 +189,7 @@ class FXQListView : public FXScrollArea {
   void place();
   void showRow(int row);
 
+  bool hasColumns_ = false;   // they outlast the window
   std::vector<int> natural_;  // what each column needs
   FXQHeader* header_ = nullptr;
   FXQList* list_ = nullptr;
