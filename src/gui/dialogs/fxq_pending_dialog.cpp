@@ -91,7 +91,12 @@ void FXQPendingDialog::send(FXQPendingDialog* dialog, unsigned command, const FX
 }
 
 void FXQPendingDialog::post(FXQPendingDialog* dialog, unsigned command, std::uint32_t value) {
-  static_cast<FXQuorvexApp*>(dialog->getApp())->postChore(dialog, command, value, true);
+  auto* app = static_cast<FXQuorvexApp*>(dialog->getApp());
+  if (app->isGuiThread()) {
+    dialog->handle(dialog, fxSelector(SEL_COMMAND, command), fxData(value));
+  } else {
+    app->postChore(dialog, command, value, true);
+  }
 }
 
 long FXQPendingDialog::onPosted(FXObject* sender, FXSelector selector, void* data) {

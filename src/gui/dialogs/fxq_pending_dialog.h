@@ -53,7 +53,8 @@ class FXQPendingDialog : public FXDialogBox {
   void makeRoom();
   void close();
 
-  // From any thread, while the dialog is there. A text is shown when this comes back, a number soon.
+  // From any thread, while the dialog is there. A text is shown when this comes back, a number soon, and on the
+  // GUI thread at once.
   static void sendText(FXQPendingDialog* dialog, const FXWString& markup) { send(dialog, ID_TEXT, markup); }
   static void sendSubText(FXQPendingDialog* dialog, const FXWString& text) { send(dialog, ID_SUBTEXT, text); }
   static void postCurrent(FXQPendingDialog* dialog, std::uint32_t value) { post(dialog, ID_CURRENT, value); }
