@@ -334,13 +334,13 @@ TEST(Fat, WritingToAFileFreesNothingOfOneThatItsChainRunsInto) {
   EXPECT_EQ(files.get("/A") + files.get("/B"), "Ab");
 }
 
-TEST(Fat, AVolumeThatWasNotShutDownIsChangedOnlyIfAllInUseIsMarked) {
+TEST(Fat, AVolumeThatWasNotShutDownIsChangedUnlessFilesShareClusters) {
   const struct {
     const char* what;
     std::uint32_t cluster, next, ofChanging;
   } cases[] = {{"all is as it should be", 2, 0xFFFF, 0},
-               {"a directory that counts as free", 2, 0, fileWriteProtected},
-               {"a file that counts as free", 3, 0, fileWriteProtected},
+               {"a directory that counts as free", 2, 0, 0},
+               {"a file that counts as free", 3, 0, 0},
                {"a file that runs on through another", 3, 4, fileWriteProtected}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);

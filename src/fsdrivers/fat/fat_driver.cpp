@@ -166,7 +166,7 @@ void FATDriver::CheckWritable() {
   // After a crash a file may be there whose clusters the table calls free, and the next new file would take them.
   if (!isTableWhole_) {
     const Common::Error error = NewHandlerGuard::run([this] {
-      if (HasCheckMark()) requireAllTaken(*this);
+      if (HasCheckMark()) unmarked_ = findUnmarked(*this);
     });
     if (error.failed() && error.code() != Common::ErrorCode::fileCorrupt) throw error;
     isTableWhole_ = error.ok();
@@ -185,6 +185,7 @@ bool FATDriver::SetCheckMark(bool marked) {
   } else {
     table_->SetCheckMark(marked);
   }
+  for (const std::uint32_t cluster : unmarked_) table_->SetEntry(cluster, FATHandler::endOfChain);
   GetBlocks(0, 1).store(0, boot, WritePhase::allocation);
   return wasMarked;
 }

@@ -3,7 +3,8 @@
 #include "fsdrivers/fat/fat_handler.h"
 #include "fsdrivers/fat/slots.h"
 
-void requireAllTaken(FATDriver& driver) {
+std::vector<std::uint32_t> findUnmarked(FATDriver& driver) {
+  std::vector<std::uint32_t> unmarked;
   std::vector<bool> isTaken(driver.geometry().endCluster());
   const auto take = [&](std::uint32_t firstCluster) {
     for (FATDriver::ClusterRun run{.next = firstCluster}; driver.table().GetRun(run);) {
@@ -11,7 +12,7 @@ void requireAllTaken(FATDriver& driver) {
         if (isTaken[cluster]) throw FileCorrupt();
         isTaken[cluster] = true;
       }
-      if (run.next == FATDriver::FATHandler::free) throw FileCorrupt();
+      if (run.next == FATDriver::FATHandler::free) unmarked.push_back(run.end - 1);
     }
   };
 
@@ -29,4 +30,5 @@ void requireAllTaken(FATDriver& driver) {
       directories.push_back(cluster);
     }
   }
+  return unmarked;
 }

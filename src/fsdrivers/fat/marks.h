@@ -3,6 +3,6 @@
 
 #include "fsdrivers/fat/fat_driver.h"
 
-/// Throws FileCorrupt unless each cluster of each file and directory is marked as taken, and is no other's. It reads
-/// all directories, and the table as far as it is in use.
-void requireAllTaken(FATDriver& driver);
+/// The clusters at which a file or directory ends because the table calls them free. Throws FileCorrupt if two share a
+/// cluster. It reads all directories, and the table as far as it is in use.
+std::vector<std::uint32_t> findUnmarked(FATDriver& driver);
