@@ -96,7 +96,7 @@ std::uint64_t ExtentsLocationProcessor::BlocksForSplit(const Way& way) const {
 InodeLocationProcessor::Mapped ExtentsLocationProcessor::MapForWrite(BlockMap map, std::uint64_t logical,
                                                                      std::uint64_t count, bool isUnwritten,
                                                                      MappingPathCache& path) {
-  const Way way = Descend(map, logical, path);
+  Way way = Descend(map, logical, path);
   const Mapping old = LookupInLeaf(way, logical);
   count = std::min(count, old.length);
   if (old.block && old.isUnwritten == isUnwritten) return {*old.block, count, 0};
@@ -121,7 +121,12 @@ InodeLocationProcessor::Mapped ExtentsLocationProcessor::MapForWrite(BlockMap ma
     throw FileDiskFull();
   }
   const bool isAppending = !old.block && logical + old.length == GetMaxBlocks();
-  const std::uint64_t newNodes = Store(map, way, std::move(entries), isAppending);
+  std::vector<BlockRun> replaced;
+  std::uint64_t newNodes = Store(map, way, std::move(entries), isAppending, replaced);
+  if (!replaced.empty()) {
+    way.steps.clear();  // holds them
+    newNodes -= FreeRuns(replaced, path);
+  }
   return {run.physical, run.length, newNodes + (old.block ? 0 : run.length)};
 }
 
@@ -133,7 +138,8 @@ ExtentEntry ExtentsLocationProcessor::NewNode(unsigned depth, std::span<const Ex
 
 /// Gives the leaf of the way these entries, and splits what is too full, upwards. Answers how many blocks that took.
 std::uint64_t ExtentsLocationProcessor::Store(BlockMap map, const Way& way, std::vector<ExtentEntry> entries,
-                                              bool isAppending) {
+                                              bool isAppending, std::vector<BlockRun>& replaced) {
+  const bool hasRoom = driver_.freeBlocks() >= 2 * way.steps.size();
   std::uint64_t newNodes = 0;
   for (std::size_t level = way.steps.size() - 1; level > 0; --level) {
     const Step &step = way.steps[level], &parent = way.steps[level - 1];
@@ -150,7 +156,15 @@ std::uint64_t ExtentsLocationProcessor::Store(BlockMap map, const Way& way, std:
       ++newNodes;
       changesParent = true;
     }
-    ExtentNode::write(driver_.ChangeFileBlock(step.block, WritePhase::records), step.node.depth(), entries);
+    // If the disk has the node, it and its parent change in one step: the parent turns to a copy.
+    const bool isOnDisk = step.block.changedFor() != WritePhase::data;
+    if (changesParent && isOnDisk && !isAppending && hasRoom) {
+      above[parent.index] = NewNode(step.node.depth(), entries);
+      replaced.push_back({0, step.block.first() / driver_.sectorsPerBlock(), 1});
+      ++newNodes;
+    } else {
+      ExtentNode::write(driver_.ChangeFileBlock(step.block, WritePhase::records), step.node.depth(), entries);
+    }
     if (!changesParent) return newNodes;
     entries = std::move(above);
   }

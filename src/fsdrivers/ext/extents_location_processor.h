@@ -36,7 +36,8 @@ class ExtentsLocationProcessor final : public InodeLocationProcessor {
   Way Descend(ConstBlockMap map, std::uint64_t logical, MappingPathCache& path) const;
   static Mapping LookupInLeaf(const Way& way, std::uint64_t logical);
   std::uint64_t BlocksForSplit(const Way& way) const;
-  std::uint64_t Store(BlockMap map, const Way& way, std::vector<Ext::ExtentEntry> entries, bool isAppending);
+  std::uint64_t Store(BlockMap map, const Way& way, std::vector<Ext::ExtentEntry> entries, bool isAppending,
+                      std::vector<resizer::BlockRun>& replaced);
   Ext::ExtentEntry NewNode(unsigned depth, std::span<const Ext::ExtentEntry> entries);
 
   Ext::InodeBlocks Locate(ConstBlockMap map);
