@@ -190,6 +190,7 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       for (char name = 'a'; name < 'f'; ++name) ASSERT_EQ(files.put("/" + std::string(250, name), contents), 0u);
       ASSERT_EQ(files.rm("/old/file") | files.rm("/old/link") | files.rmdir("/old"), 0u);
       ASSERT_EQ(files.mkdir("/new") | files.put("/new/file", contents) | files.symlink("x", "/new/link"), 0u);
+      ASSERT_EQ(files.mkdir("/new/folder") | files.put("/new/folder/file", contents), 0u);
       ASSERT_EQ(files.mv("/new/file", "/moved") | files.put("/source", contents), 0u);
       ReplaceContentsRequest request;
       request.name = u"replaced";

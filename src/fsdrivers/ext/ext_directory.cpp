@@ -97,7 +97,6 @@ InodePtr ExtfsDirectory::CreateObject(std::string_view name, NewInode wanted, st
   if ((isLink && linkTarget.empty()) || (isDevice(wanted.kind) && wanted.major == 0 && wanted.minor == 0)) {
     throw FileCorrupt();
   }
-  if (driver_.IsInodeHidden(entries_.inode().index())) driver_.ShowInodes();
   // Whatever can be refused is refused before there is an inode.
   namesOfKind(wanted.kind);
   const std::uint64_t blocks = isDirectory ? 1 : ExtfsInode::BlocksForSymlink(linkTarget, driver_.layout().blockSize);
@@ -114,7 +113,7 @@ InodePtr ExtfsDirectory::CreateObject(std::string_view name, NewInode wanted, st
     DirectoryEntries::InitializeDirectoryBlock(driver_, *inode, parent.index());
     parent.AddLink();
   }
-  driver_.HideInode(inode->index());
+  driver_.HideInode(inode->index(), parent.index());
   inode->AddLink();
   entries_.AddEntry(room, name, inode->index(), wanted.kind);
   return inode;
@@ -186,6 +185,7 @@ void ExtfsDirectory::Rename(Name name, DirectoryObject& target, Name targetName)
 }
 
 void ExtfsDirectory::ReplaceContents(Name name, Name source) {
+  driver_.ShowInodes();  // or a new file would hide the contents that it gets
   {
     const InodePtr file = driver_.GetInode(Find(name).inode), other = driver_.GetInode(Find(source).inode);
     if (file->GetKind() != EntryKind::file || other->GetKind() != EntryKind::file) throw FileWrongKind();

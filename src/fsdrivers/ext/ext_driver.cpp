@@ -296,8 +296,7 @@ void ExtfsDriver::RemoveFromOrphans(std::uint32_t index) {
 }
 
 void ExtfsDriver::FreeNow(std::uint64_t first, std::uint64_t count) {
-  // Before the bitmaps. What they lead to is on the disk already.
-  for (const auto& [index, place] : std::exchange(hiddenInodes_, {})) place.block.change(WritePhase::data);
+  StoreInterimInodes();
   if (first < firstInodeUnit) return GetBlockAllocator().FreeRun(first, count);
   waitingInodes_ -= count;
   GetInodeAllocator().FreeRun(first - firstInodeUnit, count);
@@ -322,31 +321,60 @@ InodePtr ExtfsDriver::CreateInode(const NewInode& wanted) {
   return inodes_.CreateCachedInode(GetInodeAllocator().AllocateObject(wanted.kind), wanted);
 }
 
-void ExtfsDriver::HideInode(std::uint32_t index) {
-  if (hiddenInodes_.empty()) FreeLater(firstInodeUnit + index, 0);  // so that FreeNow() comes when all names are there
-  hiddenInodes_.try_emplace(index, GetInodeBlock(index));
+ExtfsDriver::InterimInode& ExtfsDriver::GetInterimInode(std::uint32_t index) {
+  if (interimInodes_.empty()) FreeLater(firstInodeUnit + index, 0);  // so that FreeNow() comes when all names are there
+  return interimInodes_.try_emplace(index, InterimInode{GetInodeBlock(index)}).first->second;
+}
+
+void ExtfsDriver::HideInode(std::uint32_t index, std::uint32_t directory) {
+  const auto above = interimInodes_.find(directory);
+  const unsigned depth = above != interimInodes_.end() && above->second.isHidden ? above->second.depth + 1 : 0;
+  InterimInode& inode = GetInterimInode(index);
+  inode.depth = std::max(inode.depth, depth);
+  inode.isHidden = true;
 }
 
 void ExtfsDriver::ShowInodes() {
-  if (!hiddenInodes_.empty()) ReclaimFreedSpace();
+  if (std::ranges::any_of(interimInodes_, [](const auto& each) { return each.second.isHidden; })) ReclaimFreedSpace();
+}
+
+/// What they lead to is on the disk already. But a directory must be there before what is in it.
+void ExtfsDriver::StoreInterimInodes() {
+  for (unsigned depth = 0; !interimInodes_.empty(); ++depth) {
+    std::erase_if(interimInodes_, [&](const auto& each) {
+      if (each.second.depth > depth) return false;
+      each.second.place.block.change(WritePhase::data);
+      return true;
+    });
+    if (interimInodes_.empty()) return;
+    try {
+      WriteBackDirtyBlocks();
+    } catch (...) {
+      FreeLater(firstInodeUnit + interimInodes_.begin()->first, 0);  // the next write-back goes on
+      throw;
+    }
+  }
 }
 
 void ExtfsDriver::WriteBack(std::uint64_t first, std::span<const std::byte> sectors) {
   std::vector<std::byte> stored;
-  for (const auto& [index, place] : hiddenInodes_) {
-    const std::uint64_t start = (place.block.first() - first) * GetBlockSize();
-    if (place.block.first() < first || start >= sectors.size()) continue;
+  for (const auto& [index, interim] : interimInodes_) {
+    const std::uint64_t block = interim.place.block.first(), start = (block - first) * GetBlockSize();
+    if (block < first || start >= sectors.size()) continue;
     if (stored.empty()) stored.assign(sectors.begin(), sectors.end());
-    const std::span<std::byte> record = std::span(stored).subspan(start + place.offset);
+    const std::span<std::byte> record = std::span(stored).subspan(start + interim.place.offset);
     auto inode = inodeIn(record);
-    if (inode.type() == Inode::regularFile) {
+    const bool isFile = inode.type() == Inode::regularFile;
+    if (interim.isHidden && isFile) {
       GetLocationProcessor(inode.flags.value()).InitializeMap(inode.map());
       inode.sizeLow = inode.sizeHigh = inode.sectorsLow = inode.deletionTime = Ext::u32(0);
       inode.sectorsHigh = 0;
-      inode.links = std::max<std::uint16_t>(inode.links.value(), 1);
-    } else {
+    }
+    if (interim.isHidden && !isFile) {
       inode.links = 0;
       inode.deletionTime = inode.changeTime;
+    } else {
+      inode.links = std::max<std::uint16_t>(inode.links.value(), 1);
     }
     store(record, inode);
   }

@@ -112,8 +112,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   // A power cut between an inode and its name leaves an inode that only a person can have cleared at the next boot. So
   // until its new name is on the disk, or its old one gone from there, the disk gets an empty file in its place, which
   // the check clears by itself. It gets nothing in the place of what is no plain file.
-  void HideInode(std::uint32_t index);
-  bool IsInodeHidden(std::uint32_t index) const { return hiddenInodes_.contains(index); }
+  /// What is new in a hidden directory is shown after it.
+  void HideInode(std::uint32_t index, std::uint32_t directory = rootIndex);
   /// For changes that must find all names and contents on the disk: writes back unless they are there.
   void ShowInodes();
 
@@ -123,6 +123,12 @@ class ExtfsDriver final : public FileSystemDriverPosix {
 
  private:
   enum class Kind { ext2, ext3, ext4 };
+  /// An inode that the disk has in another form until all names are there.
+  struct InterimInode {
+    InodePlace place;
+    bool isHidden = false;
+    unsigned depth = 0;  // so many hidden directories lead to it
+  };
 
   BlockRef GetSuperblockSectors();
   void ReadSuperblock();
@@ -139,6 +145,8 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   bool SetCheckMark(bool marked) override;
   void FlushMetadata() override;
   void FreeNow(std::uint64_t first, std::uint64_t count) override;
+  InterimInode& GetInterimInode(std::uint32_t index);
+  void StoreInterimInodes();
   void WriteBack(std::uint64_t first, std::span<const std::byte> sectors) override;
   void WriteBackGroupDescriptors();
   void WriteBackSuperblock();
@@ -152,7 +160,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   std::optional<bool> areMarksWhole_;           // as the volume was found
   std::uint64_t freeBlocks_ = 0, freeInodes_ = 0;
   std::uint64_t waitingInodes_ = 0;
-  std::map<std::uint32_t, InodePlace> hiddenInodes_;
+  std::map<std::uint32_t, InterimInode> interimInodes_;
 
   LegacyLocationProcessor legacyMaps_{*this};
   ExtentsLocationProcessor extentMaps_{*this};
