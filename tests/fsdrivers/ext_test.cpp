@@ -178,7 +178,7 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       ASSERT_EQ(files.put("/replaced", old) | files.put("/grown", ""), 0u);
       for (const unsigned block : {0, 2, 4, 6}) ASSERT_EQ(files.write("/grown", block << 10, "piece"), 0u);
       // As many extents as a block of the map holds.
-      ASSERT_EQ(files.put("/split", ""), 0u);
+      ASSERT_EQ(files.put("/split", "") | files.put("/linked", old) | files.ln("/linked", "/other"), 0u);
       for (unsigned block = 0; block < 2 * 84; block += 2) ASSERT_EQ(files.write("/split", block << 10, "piece"), 0u);
     }
     const std::string pieces = MountedVolume(volume).get("/grown"), extents = MountedVolume(volume).get("/split");
@@ -187,6 +187,7 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       MountedVolume files(disk.source());
       ASSERT_EQ(files.write("/grown", 20 << 10, "more than the inode has room for"), 0u);
       ASSERT_EQ(files.write("/split", 51 << 10, "in the middle"), 0u);
+      ASSERT_EQ(files.rm("/linked") | files.mv("/other", "/renamed"), 0u);
       for (char name = 'a'; name < 'f'; ++name) ASSERT_EQ(files.put("/" + std::string(250, name), contents), 0u);
       ASSERT_EQ(files.rm("/old/file") | files.rm("/old/link") | files.rmdir("/old"), 0u);
       ASSERT_EQ(files.mkdir("/new") | files.put("/new/file", contents) | files.symlink("x", "/new/link"), 0u);
@@ -200,9 +201,19 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
     }
     atEveryCut(disk, [&] {
       runTool("cp " + volume.path() + " " + cut.path());
-      EXPECT_EQ(MountedVolume(cut).put("/after", "x"), 0u);
+      std::string lastName = "/renamed";
+      {
+        // Also without the check, who removes one name of a file must not free what another leads to.
+        MountedVolume files(cut);
+        if (!files.root().openRead(u"/renamed")) lastName = "/other";
+        for (const std::string name : {"/linked", "/other"}) {
+          if (name != lastName) files.rm(name);
+        }
+        EXPECT_EQ(files.put("/after", "x"), 0u);
+      }
       cut.run("e2fsck -p {}; [ $? -lt 4 ]");
       MountedVolume files(cut);
+      EXPECT_EQ(files.get(lastName), old);
       EXPECT_EQ(files.get("/grown").substr(0, pieces.size()), pieces);
       EXPECT_EQ(files.get("/split").replace(51 << 10, 1024, 1024, '\0'), extents);
       EXPECT_THAT(files.get("/replaced"), testing::AnyOf(old, contents));

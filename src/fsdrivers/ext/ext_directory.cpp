@@ -180,6 +180,7 @@ void ExtfsDirectory::Rename(Name name, DirectoryObject& target, Name targetName)
     moved.Redirect(*parent, destination.inode().index());
     entries_.inode().DropLink();
   }
+  if (kind != EntryKind::directory) driver_.KeepLinks(entry->inode, inode->GetLinkField() + 1u);
   destination.AddEntry(room, newName, entry->inode, kind);
   entries_.Clear(*entry, WritePhase::removal);
 }

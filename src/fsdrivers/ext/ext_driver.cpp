@@ -338,6 +338,12 @@ void ExtfsDriver::ShowInodes() {
   if (std::ranges::any_of(interimInodes_, [](const auto& each) { return each.second.isHidden; })) ReclaimFreedSpace();
 }
 
+void ExtfsDriver::KeepLinks(std::uint32_t index, std::uint32_t links) {
+  InterimInode& inode = GetInterimInode(index);
+  inode.links = static_cast<std::uint16_t>(std::max<std::uint32_t>(inode.links, links));
+  inode.place.block.change(WritePhase::records);
+}
+
 /// What they lead to is on the disk already. But a directory must be there before what is in it.
 void ExtfsDriver::StoreInterimInodes() {
   for (unsigned depth = 0; !interimInodes_.empty(); ++depth) {
@@ -374,7 +380,7 @@ void ExtfsDriver::WriteBack(std::uint64_t first, std::span<const std::byte> sect
       inode.links = 0;
       inode.deletionTime = inode.changeTime;
     } else {
-      inode.links = std::max<std::uint16_t>(inode.links.value(), 1);
+      inode.links = std::max(inode.links.value(), interim.links);
     }
     store(record, inode);
   }

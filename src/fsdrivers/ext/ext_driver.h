@@ -116,6 +116,9 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   void HideInode(std::uint32_t index, std::uint32_t directory = rootIndex);
   /// For changes that must find all names and contents on the disk: writes back unless they are there.
   void ShowInodes();
+  /// Until all names are as they should be, the disk counts so many. With fewer than there are, who removes one would
+  /// free what the others lead to.
+  void KeepLinks(std::uint32_t index, std::uint32_t links);
 
   InodeLocationProcessor& GetLocationProcessor(std::uint32_t inodeFlags);
   /// The one object of that file.
@@ -126,6 +129,7 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   /// An inode that the disk has in another form until all names are there.
   struct InterimInode {
     InodePlace place;
+    std::uint16_t links = 1;  // at least
     bool isHidden = false;
     unsigned depth = 0;  // so many hidden directories lead to it
   };

@@ -233,7 +233,10 @@ void ExtfsInode::Unlink() {
   const std::uint16_t links = GetLinkField();
   if (index_ == rootIndex) throw FileCorrupt();
   if (IsDirectory() && links != 2 && links != manyLinks) throw FileIsDirectory();
-  if (!IsDirectory() && links > 1) return DropLink();
+  if (!IsDirectory() && links > 1) {
+    driver_.KeepLinks(index_, links);
+    return DropLink();
+  }
 
   ReadXattrHeader();  // or damage there would show only when the data is gone
   driver_.PrepareBlockWrite();
