@@ -1,5 +1,7 @@
 #include "resizer/recognition.h"
 
+#include <algorithm>
+#include <array>
 #include <exception>
 #include <functional>
 #include <optional>
@@ -47,13 +49,21 @@ struct Reading {
   GenericPartitionInfo found;
 };
 
+/// Whether its answer is no. Zeros may stand for a bad sector, and prove nothing. On a dying disk each try takes long,
+/// so it is asked for again only then.
+bool denies(FSProcessor& processor, bool (FSProcessor::*question)() const) {
+  return std::ranges::all_of(std::array{true, false}, [&](bool skipsUnreadable) {
+    processor.skipUnreadable(skipsUnreadable);
+    bool answer = false;
+    const Common::Error error = runEntry([&] { answer = (processor.*question)(); });
+    return !answer && error.code() != ErrorCode::readFailed && error.code() != ErrorCode::canceled;
+  });
+}
+
 /// Of several signatures in one place, all but one are remains. The greatest value is that of the newest.
 std::tuple<bool, bool, int> credibility(const Reading& reading) {
-  bool isIntact = false, hasFolders = false;
-  std::ignore = runEntry([&] {
-    isIntact = reading.processor->HasValidChecksums();
-    hasFolders = reading.processor->HasRootFolder();
-  });
+  const bool isIntact = !denies(*reading.processor, &FSProcessor::HasValidChecksums);
+  const bool hasFolders = !denies(*reading.processor, &FSProcessor::HasRootFolder);
   // Making any other writes over a swap area's header, and making a ReiserFS over all signatures in front of its own.
   const std::uint32_t type = reading.found.type;
   return {isIntact, hasFolders, type == FSType::linuxSwap ? 1 : type == FSType::reiserFs ? -1 : 0};
@@ -145,6 +155,7 @@ std::unique_ptr<FSProcessor> RecogniseFileSystem(const GenericPartitionInfo& sou
   }
   if (!sound.empty()) {
     Reading& newest = sound.size() == 1 ? sound.front() : *std::ranges::max_element(sound, {}, credibility);
+    newest.processor->skipUnreadable(unreadable == Unreadable::isZeros);
     found = newest.found;
     return std::move(newest.processor);
   }
@@ -223,15 +234,7 @@ bool HasLostItsFolders(const GenericPartitionInfo& partition) {
   std::unique_ptr<FSProcessor> processor;
   // A later version may have its folders elsewhere.
   if (runEntry([&] { processor = RecogniseFileSystem(partition, found, Unreadable::isZeros); }).failed()) return false;
-  const auto isLost = [&] {
-    bool hasFolders = false;
-    const Common::Error error = runEntry([&] { hasFolders = processor->HasRootFolder(); });
-    return !hasFolders && error.code() != ErrorCode::readFailed && error.code() != ErrorCode::canceled;
-  };
-  if (!isLost()) return false;
-  // The zeros of a bad sector prove nothing. On a dying disk each try takes long, so only now is it asked for again.
-  processor->skipUnreadable(false);
-  return isLost();
+  return denies(*processor, &FSProcessor::HasRootFolder);
 }
 
 bool HasLostSpareSuperblocks(const GenericPartitionInfo& partition) {

@@ -293,6 +293,25 @@ TEST(Recognition, AnUnreadableSectorHidesOnlyWhatLiesInIt) {
   EXPECT_EQ(partition.type, none);
 }
 
+TEST(Recognition, AnUnreadableFolderDoesntBringAnOlderFileSystemBack) {
+  Volume volume = makeVolume("mkreiserfs -q -f -f", 64 * MiB);
+  volume.run("mkfs.ext4 -q -F -b 4096 -N 16 -E nodiscard -O ^has_journal,^resize_inode {}");
+  MemoryDisk disk(volume.sectors());
+  ASSERT_TRUE(volume.io(IoOp::Read, 0, disk.bytes().data(), volume.sectors()).ok());
+  constexpr std::uint64_t groupDescriptors = 8;
+  for (const bool isBad : {false, true}) {
+    if (isBad) disk.unreadable = {groupDescriptors};
+    auto partition = partitionOn(disk);
+    EXPECT_EQ(resizer::ProbePartition(partition).code(), 0u);
+    EXPECT_EQ(partition.type, ext4) << isBad;
+  }
+  std::ranges::fill(disk.sector(groupDescriptors), std::byte{0});
+  disk.unreadable.clear();
+  auto partition = partitionOn(disk);
+  EXPECT_EQ(resizer::ProbePartition(partition).code(), 0u);
+  EXPECT_EQ(partition.type, reiserFs) << "its folders are there, and the others' aren't";
+}
+
 TEST(Recognition, CancellingLeavesTheRecordAsItWas) {
   MemoryDisk disk(100);
   const std::atomic<std::uint8_t> cancel = 1;
