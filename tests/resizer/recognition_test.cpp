@@ -220,7 +220,8 @@ constexpr std::uint64_t extSuper = 1024, reiserSuper = 65536;
 INSTANTIATE_TEST_SUITE_P(
     , RecognitionOfDamage,
     testing::Values(
-        Damage{"Ext4Checksum", "mkfs.ext4 -q", {{extSuper + 48, "\1"}}, resizer::ErrorCode::corruptStructure, ext4},
+        Damage{
+            "Ext4Checksum", "mkfs.ext4 -q", {{extSuper + 48, "\1\0\0\0"s}}, resizer::ErrorCode::corruptStructure, ext4},
         Damage{"Ext4FutureVersion",
                "mkfs.ext4 -q",
                {{extSuper + 99, "\1"}},
