@@ -300,7 +300,7 @@ void History::create(Bench& bench, const Step& step) {
   if (room == bench.core.head().end()) throw Error(ErrorCode::noDriver);
   Parameters parameters = asked(bench.core);
   parameters.set(Keys::portionId, room->first);
-  parameters.set(Keys::diskId, bench.idOf(step.disks.front()));
+  if (!step.disks.empty()) parameters.set(Keys::diskId, bench.idOf(step.disks.front()));
   parameters.set(Keys::volumeType, step.type);
   parameters.set(Keys::volumeSize, step.size);
   parameters.set(Keys::stripeSize, static_cast<std::uint32_t>(stripe));

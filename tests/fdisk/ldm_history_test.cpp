@@ -1435,6 +1435,22 @@ TEST_F(GroupWithAPast, PutsNothingOverVolumesThatOnlyAnOldDatabaseKnows) {
   EXPECT_EQ(volume.read(0, unknown.size), unknown.data());
 }
 
+TEST_F(GroupWithAPast, BringsNoMoreDisksBackThanANewMirrorNeeds) {
+  makeGroup(3);
+  for (const std::uint32_t id : {1, 2, 3}) {
+    keepOnly({id});
+    make(LdmVolType::Simple, 500, {id});
+  }
+  make(LdmVolType::Simple, 500, {3});
+  keepOnly({1, 2, 3});
+  const LdmDiskGroup group = disks.read();
+  for (const std::uint32_t id : {1, 2}) ASSERT_EQ(group.findDiskById(id)->diskType, LdmDiskType::Stalled);
+  VolumeRequest request{.type = LdmVolType::Mirrored, .size = 5000, .mirrors = 1};
+  ASSERT_TRUE(allocateSpaceRequests(group, request, 0).ok());
+  ASSERT_EQ(request.space.size(), 2u);
+  EXPECT_EQ(request.space.back().diskRid, group.findDiskById(3)->diskRid);
+}
+
 TEST_F(GroupWithAPast, KeepsTheVolumesOfADiskAndOfItsCopy) {
   makeGroup(2);
   const Volume volume = make(LdmVolType::Spanned, 300, {1, 2});

@@ -82,6 +82,7 @@ class Narrator {
         step.type = types[below(std::size(types))];
         step.size = unit * (1 + below(3)) * (step.type == LdmVolType::Spanned ? 6 : 1);
         step.disks = some(step.type == LdmVolType::Simple ? 1 : step.type == LdmVolType::Raid5 ? 3 + below(2) : 2);
+        if (below(4) == 0) step.disks.clear();  // wherever there is room
         break;
       }
       case Act::grow:

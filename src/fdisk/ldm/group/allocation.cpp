@@ -179,13 +179,33 @@ class Allocator {
   SpaceCandidates candidates_;
 };
 
-/// The group with all stalled disks that can come back, and the volumes that only they know. A disk whose own database
-/// can't be read may have more of them.
-LdmDiskGroup withStalledDisks(LdmDiskGroup group) {
-  for (const LdmDisk& disk : std::vector(group.disks)) {
-    if (disk.dbState != LdmDbState::Invalid) std::ignore = reactivateStalledDisk(group, disk.diskRid);
-  }
+/// The group with these stalled disks, as far as they can come back, and the volumes that only they know.
+LdmDiskGroup withDisksBack(LdmDiskGroup group, const std::vector<std::uint64_t>& diskRids) {
+  for (const std::uint64_t rid : diskRids) std::ignore = reactivateStalledDisk(group, rid);
   return group;
+}
+
+/// With no more stalled disks than it takes.
+SpaceRequests allocateOnStalledDisks(const LdmDiskGroup& group, const VolumeRequest& request, std::uint32_t strategy) {
+  std::vector<std::uint64_t> stalled;
+  for (const LdmDisk& disk : group.disks) {
+    // One whose own database can't be read may have more volumes than anybody knows.
+    const bool isKnown = disk.dbState != LdmDbState::Invalid;
+    if (disk.diskType == LdmDiskType::Stalled && isKnown) stalled.push_back(disk.diskRid);
+  }
+  SpaceRequests chosen = autoAllocateSpace(withDisksBack(group, stalled), request, strategy);
+  for (std::size_t i = 0; i < stalled.size() && !chosen.empty();) {
+    std::vector<std::uint64_t> fewer = stalled;
+    fewer.erase(fewer.begin() + static_cast<std::ptrdiff_t>(i));
+    SpaceRequests other = autoAllocateSpace(withDisksBack(group, fewer), request, strategy);
+    if (other.empty()) {
+      ++i;
+    } else {
+      stalled = std::move(fewer);
+      chosen = std::move(other);
+    }
+  }
+  return chosen;
 }
 
 }  // namespace
@@ -234,7 +254,7 @@ SpaceRequests autoAllocateSpace(const LdmDiskGroup& group, const VolumeRequest& 
 Common::Error allocateSpaceRequests(const LdmDiskGroup& group, VolumeRequest& request, std::uint32_t strategy) {
   if (request.space.empty()) request.space = autoAllocateSpace(group, request, strategy);
   if (request.space.empty()) {
-    request.space = autoAllocateSpace(withStalledDisks(group), request, strategy);
+    request.space = allocateOnStalledDisks(group, request, strategy);
     request.reactivatesDisks = true;
   }
   const auto namesDisk = [](const SpaceRequest& part) { return part.diskRid != 0; };
