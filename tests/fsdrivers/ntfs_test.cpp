@@ -217,6 +217,16 @@ TEST(Ntfs, APowerCutWhileABlockIsEmptiedBesideAFullOneHidesNoOtherName) {
   }
 }
 
+/// As the index has them.
+std::vector<std::string> namesIn(MountedVolume&& files, const char16_t* folder) {
+  std::vector<std::string> names;
+  const auto opened = files.root().openDir(folder);
+  for (const i_dir::Iter entry = opened->list(); !entry->hasError(); entry->next()) {
+    names.push_back(Common::toUtf8(entry->name()));
+  }
+  return names;
+}
+
 /// Nor do the changes of the next mount, which finds some names in two blocks.
 TEST(Ntfs, APowerCutAmongManyChangesOfAnIndexHidesNoOtherName) {
   for (const unsigned seed : {1u, 9u}) {
@@ -250,6 +260,8 @@ TEST(Ntfs, APowerCutAmongManyChangesOfAnIndexHidesNoOtherName) {
       TestDisk later(volume);
       changeOthers(MountedVolume(later.source()), 20);
       expectKept(MountedVolume(volume));
+      const std::vector<std::string> listed = namesIn(MountedVolume(volume), u"folder");
+      ASSERT_TRUE(std::ranges::is_sorted(listed, std::ranges::less_equal())) << "one out of order soon hides others";
       later.undo();
     });
   }

@@ -9,7 +9,7 @@ namespace ntfs {
 namespace {
 
 constexpr std::uint32_t smallestBlock = 512, largestBlock = 64 << 10;
-constexpr std::size_t greatestDepth = 32, keptNodes = 128;
+constexpr std::size_t keptNodes = 128;
 
 int compareNumbers(ByteSpan first, ByteSpan second) {
   for (std::size_t place = 0; place + sizeof(u32) <= std::min(first.size(), second.size()); place += sizeof(u32)) {

@@ -55,6 +55,13 @@ class Index {
   using Path = std::vector<IndexPosition>;
   using Role = UnwrittenBlocks::Role;
   static constexpr std::uint64_t rootVcn = ~std::uint64_t{0};
+  static constexpr std::size_t greatestDepth = 32;
+
+  struct Leftovers {
+    std::set<std::uint64_t> visited;
+    std::vector<IndexEntry> entries;
+    std::vector<std::uint64_t> children;
+  };
 
   void OpenRoot();
   std::shared_ptr<IndexNode> parse(Common::ByteView node) const;
@@ -70,7 +77,10 @@ class Index {
   // index_edit.cpp
   void change(const std::function<void()>& work);
   void changeOnce(const std::function<void()>& work);
-  void dropLeftovers(Path& path, std::set<std::uint64_t>& visited);
+  void dropLeftovers();
+  void cutLeftovers(std::uint64_t vcn, std::optional<ByteSpan> lower, std::optional<ByteSpan> upper, std::size_t depth,
+                    Leftovers& left);
+  bool isStale(const IndexEntry& entry) const;
   IndexNode& edit(std::uint64_t vcn);
   std::uint64_t InsertAt(const IndexEntry& entry);
   void eraseKey(ByteSpan key);

@@ -51,14 +51,7 @@ void Index::Replace(const IndexEntry& entry) {
 
 void Index::change(const std::function<void()>& work) {
   record_->driver().PrepareBlockWrite();
-  if (std::exchange(mayHoldLeftovers_, false)) {
-    changeOnce([&] {
-      Path path;
-      std::set<std::uint64_t> visited;
-      descend(path, rootVcn);
-      dropLeftovers(path, visited);
-    });
-  }
+  if (mayHoldLeftovers_) changeOnce([this] { dropLeftovers(); });
   try {
     changeOnce(work);
   } catch (const Common::Error& error) {
@@ -96,34 +89,76 @@ void Index::changeOnce(const std::function<void()>& work) {
 
 /// A power cut or a failed transfer leaves entries in a block that other nodes have got from it. They are out of order
 /// there: a change that took them for the block's own would hide names.
-void Index::dropLeftovers(Path& path, std::set<std::uint64_t>& visited) {
-  const std::uint64_t vcn = path.back().vcn;
-  const auto isLeftover = [&](bool isFirst) {
-    const std::shared_ptr<const IndexNode> node = GetBlock(vcn);
-    if (node->entries.empty()) return false;
-    const IndexEntry& entry = isFirst ? node->entries.front() : node->entries.back();
-    Path found;
-    return search(found, entry.key(), true) && found.back().vcn != vcn &&
-           found.back().node->entries[found.back().place].file() == entry.file();
-  };
-  while (isLeftover(false)) {
-    IndexNode& node = edit(vcn);
-    node.entries.pop_back();
-    if (!node.isLeaf()) node.children.pop_back();
+void Index::dropLeftovers() {
+  Leftovers left;
+  cutLeftovers(rootVcn, {}, {}, 0, left);
+  for (std::size_t i = 0; i < left.children.size(); ++i) {
+    const std::uint64_t vcn = left.children[i];
+    if (!left.visited.insert(vcn).second) continue;  // another node leads to it
+    static_cast<void>(NewHandlerGuard::run([&] {
+      const std::shared_ptr<const IndexNode> node = GetBlock(vcn);
+      std::ranges::copy(node->entries, std::back_inserter(left.entries));
+      std::ranges::copy(node->children, std::back_inserter(left.children));
+    }));
+    nodes_.erase(vcn);
   }
-  while (GetBlock(vcn)->isLeaf() && isLeftover(true)) take(edit(vcn).entries, 0);
-  mustComeLater_ |= changed_.contains(vcn);
+  for (const IndexEntry& entry : left.entries) {
+    Path path;
+    if (!search(path, entry.key(), true) && !isStale(entry)) noteReceiver(InsertAt(entry));
+  }
+  mustComeLater_ = !changed_.empty();
+}
 
-  const std::size_t depth = path.size();
-  for (const std::uint64_t child : std::vector(GetBlock(vcn)->children)) {
-    if (!visited.insert(child).second) throw FileCorrupt();
+/// Takes out of the node, and of those below it, what doesn't lie between the keys.
+void Index::cutLeftovers(std::uint64_t vcn, std::optional<ByteSpan> lower, std::optional<ByteSpan> upper,
+                         std::size_t depth, Leftovers& left) {
+  if (depth == greatestDepth || !left.visited.insert(vcn).second) throw FileCorrupt();
+  std::shared_ptr<const IndexNode> node = GetBlock(vcn);
+  const std::vector<IndexEntry>& all = node->entries;
+  const auto first = std::ranges::find_if(
+      all, [&](const IndexEntry& each) { return !lower || compare(each.key(), *lower, true) > 0; });
+  const auto end = std::find_if(
+      first, all.end(), [&](const IndexEntry& each) { return upper && compare(each.key(), *upper, true) >= 0; });
+  if (first != all.begin() || end != all.end()) {
+    left.entries.insert(left.entries.end(), all.begin(), first);
+    left.entries.insert(left.entries.end(), end, all.end());
+    IndexNode& changed = edit(vcn);
+    changed.entries.assign(first, end);
+    if (!node->isLeaf()) {
+      const auto firstChild = node->children.begin() + (first - all.begin());
+      const auto endOfChildren = node->children.begin() + (end - all.begin()) + 1;
+      left.children.insert(left.children.end(), node->children.begin(), firstChild);
+      left.children.insert(left.children.end(), endOfChildren, node->children.end());
+      changed.children.assign(firstChild, endOfChildren);
+    }
+    noteGiver(vcn);
+    node = GetBlock(vcn);
+  }
+  for (std::size_t i = 0; i < node->children.size(); ++i) {
     // Damage in one part is no reason to leave the others as they are.
     static_cast<void>(NewHandlerGuard::run([&] {
-      descend(path, child);
-      dropLeftovers(path, visited);
+      cutLeftovers(node->children[i], i > 0 ? node->entries[i - 1].key() : lower,
+                   i < node->entries.size() ? node->entries[i].key() : upper, depth + 1, left);
     }));
-    path.erase(at(path, depth), path.end());
   }
+}
+
+/// True for a name that its file no longer has. Whatever can't be read counts as sound.
+bool Index::isStale(const IndexEntry& entry) const {
+  if (kind_.collation != disk::Collation::FileName) return false;
+  bool isStale = false;
+  static_cast<void>(NewHandlerGuard::run([&] {
+    NTFSDriver& driver = record_->driver();
+    const FileReference file = entry.file();
+    const auto header = load<disk::RecordHeader>(driver.mft().ReadRecord(file.record));
+    isStale = !(header.flags.value() & disk::RecordHeader::InUse) || header.sequence.value() != file.sequence;
+    if (isStale) return;
+    isStale = std::ranges::none_of(driver.GetFileRecord(file)->GetFileNames(), [&](const Bytes& name) {
+      return load<FileName>(name).parent.value() == entry.fileName().parent.value() &&
+             compare(name, entry.key(), true) == 0;
+    });
+  }));
+  return isStale;
 }
 
 IndexNode& Index::edit(std::uint64_t vcn) {
