@@ -43,6 +43,14 @@ std::uint32_t setSecurity(MountedVolume& files, const char16_t* name, const std:
   return files.root().takeError().code();
 }
 
+std::uint32_t setShortName(MountedVolume& files, const std::string& name, const std::string& shortName) {
+  ShortNameRequest request;
+  request.name = Common::fromUtf8(name);
+  request.shortName = Common::fromUtf8(shortName);
+  files.root().control(request);
+  return files.root().takeError().code();
+}
+
 std::string detailsOf(const Volume& volume, const std::string& file) { return volume.run("ntfsinfo " + file + " {}"); }
 
 /// Leaves every other cluster free, up to the volume's end.
@@ -293,6 +301,33 @@ TEST(Ntfs, AFailedWriteWhileAnIndexChangesHidesNoNameFromTheNextChanges) {
     ASSERT_EQ(MountedVolume(volume).put(path(i), ""), 0u);
   }
   EXPECT_GT(failures, 0u);
+}
+
+TEST(Ntfs, APowerCutWhileAFileWithAShortNameIsRemovedHidesNoOtherName) {
+  constexpr unsigned count = 15;
+  std::mt19937 random(12);  // two blocks give names to each other
+  std::vector<std::pair<std::string, std::string>> names;
+  for (unsigned i = 0; i < count; ++i) {
+    names.emplace_back(std::to_string(100 + i) + std::string(random() % 3 ? 240 : 1, 'n'),
+                       std::to_string(100 + i * 7 % count) + "~1");
+  }
+  std::ranges::shuffle(names, random);
+  Volume volume(mkntfs, 4 << 20, 512);
+  for (MountedVolume files(volume); const auto& [name, shortName] : names) {
+    ASSERT_EQ(files.put("/" + name, "") | setShortName(files, name, shortName), 0u);
+  }
+  while (!names.empty()) {
+    const std::string removed = names.back().first;
+    names.pop_back();
+    TestDisk disk(volume);
+    ASSERT_EQ(MountedVolume(disk.source()).rm("/" + removed), 0u);
+    atEveryCut(disk, [&] {
+      MountedVolume files(volume);
+      for (const auto& [name, shortName] : names) {
+        ASSERT_TRUE(isThere(files, "/" + name) && isThere(files, "/" + shortName)) << shortName;
+      }
+    });
+  }
 }
 
 TEST(Ntfs, APowerCutWhileANameMovesFromARecordToABlockLeavesItInOne) {
@@ -673,18 +708,10 @@ TEST(Ntfs, ShortNamesJunctionsAndAttributeBitsAreWhatNtfs3gSees) {
   SKIP_WITHOUT_NTFS_3G();
   Volume volume(mkntfs, 8 << 20, 512);
   MountedVolume files(volume);
-  const auto setShortName = [&](const char16_t* name, const char16_t* shortName) {
-    ShortNameRequest request;
-    request.name = name;
-    request.shortName = shortName;
-    files.root().control(request);
-    return files.root().takeError().code();
-  };
   ASSERT_EQ(files.put("/a long name", "1") | files.put("/another name", "2") | files.mkdir("/there"), 0u);
-  EXPECT_EQ(
-      setShortName(u"a long name", u"OLD") | setShortName(u"OLD", u"ALONG~1") | setShortName(u"another name", u"GONE"),
-      0u);
-  EXPECT_EQ(setShortName(u"there", u"along~1"), fileBadName);
+  EXPECT_EQ(setShortName(files, "a long name", "OLD") | setShortName(files, "OLD", "ALONG~1"), 0u);
+  EXPECT_EQ(setShortName(files, "another name", "GONE"), 0u);
+  EXPECT_EQ(setShortName(files, "there", "along~1"), fileBadName);
   EXPECT_EQ(Common::toUtf8(files.root().findByName(u"a long name")->shortName()), "ALONG~1");
   EXPECT_EQ(files.rm("/OLD"), fileNotFound);
   EXPECT_EQ(files.rm("/GONE"), 0u);

@@ -41,7 +41,7 @@ class Index {
   /// Throws FileExists when Find() answers one.
   void Insert(const IndexEntry& entry);
   /// All of them or none. Throws FileCorrupt for a key that isn't there.
-  void Erase(const std::vector<Bytes>& keys) { Exchange(keys, {}); }
+  void Erase(const std::vector<Bytes>& keys);
   /// The same, with entries that come in their place.
   void Exchange(const std::vector<Bytes>& keys, const std::vector<IndexEntry>& entries);
   /// The entry with the same key.

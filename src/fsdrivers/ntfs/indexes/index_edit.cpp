@@ -33,6 +33,22 @@ void Index::Insert(const IndexEntry& entry) {
   change([&] { InsertAt(entry); });
 }
 
+/// One after the other, for in one change two nodes might give to each other, and then no order of writes keeps every
+/// name. Where the second could lack space, that has to do.
+void Index::Erase(const std::vector<Bytes>& keys) {
+  if (hasLittleRoom()) return Exchange(keys, {});
+  std::vector<IndexEntry> erased;
+  for (const Bytes& key : keys) {
+    const std::optional<IndexEntry> entry = Find(key);
+    const Common::Error error = NewHandlerGuard::run([&] { Exchange({key}, {}); });
+    if (error.failed() && !erased.empty()) {
+      static_cast<void>(NewHandlerGuard::run([&] { Exchange({}, erased); }));
+    }
+    if (error.failed()) throw error;
+    erased.push_back(*entry);
+  }
+}
+
 void Index::Exchange(const std::vector<Bytes>& keys, const std::vector<IndexEntry>& entries) {
   change([&] {
     for (const Bytes& key : keys) eraseKey(key);
