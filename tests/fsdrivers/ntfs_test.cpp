@@ -183,11 +183,16 @@ bool isThere(MountedVolume& files, const std::string& path) {
 
 TEST(Ntfs, APowerCutWhileAnIndexChangesItsShapeHidesNoOtherName) {
   constexpr unsigned count = 70;
-  for (const std::size_t length : {20u, 240u}) {  // two levels, and three
-    SCOPED_TRACE(length);
-    Volume volume(mkntfs, 4 << 20, 512);
+  struct Shape {
+    std::size_t length;
+    const char* options;
+  };
+  // Two levels, three, and blocks of two clusters
+  for (const Shape& shape : {Shape{20, ""}, {240, ""}, {240, "-c 2048"}}) {
+    SCOPED_TRACE(std::to_string(shape.length) + shape.options);
+    Volume volume(mkntfs + shape.options, 4 << 20, 512);
     ASSERT_EQ(MountedVolume(volume).mkdir("/folder"), 0u);
-    const auto path = [&](unsigned i) { return "/folder/" + std::to_string(200 - i) + std::string(length, 'n'); };
+    const auto path = [&](unsigned i) { return "/folder/" + std::to_string(200 - i) + std::string(shape.length, 'n'); };
     const auto change = [&](unsigned firstKept, unsigned endOfKept, auto work) {
       TestDisk disk(volume);
       EXPECT_EQ(work(MountedVolume(disk.source())), 0u);

@@ -60,8 +60,29 @@ std::uint64_t Bitmap::ScanAndTake(std::vector<BitRun>& runs, std::uint64_t& want
   return bit;
 }
 
+std::optional<BitRun> Bitmap::FindUnbroken(std::uint64_t count, std::uint64_t from) {
+  while (from < end()) {
+    std::vector<BitRun> next, run;
+    std::uint64_t wanted = 1;
+    ScanAndTake(next, wanted, from, false);
+    if (next.empty()) break;
+    wanted = count;
+    from = ScanAndTake(run, wanted, next.front().first, true);
+    if (wanted == 0) return run.front();
+  }
+  return std::nullopt;
+}
+
 std::vector<BitRun> Bitmap::Allocate(std::uint64_t count, const BitWish& wish) {
   std::vector<BitRun> runs, others;
+  if (wish.unbroken && count > 1) {
+    std::optional<BitRun> found = FindUnbroken(count, std::max(position_, wish.near.value_or(0)));
+    if (!found && wish.near) found = FindUnbroken(count, position_);
+    if (found) {
+      Set(*found, true);
+      return {*found};
+    }
+  }
   if (wish.near && wish.write) {
     ScanAndTake(runs, count, *wish.near, true);
     if (!runs.empty()) Set(runs.front(), true);

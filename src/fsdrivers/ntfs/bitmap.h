@@ -17,6 +17,7 @@ struct BitWish {
   bool grow = false;                  // lengthens the value when it has no more, as far as the limit allows
   bool write = true;                  // else the bits stay clear, but the same object doesn't find them again
   std::optional<std::uint64_t> near;  // those from here on come first, as far as they are clear
+  bool unbroken = false;              // all in one run, if there is such
 };
 
 class Bitmap {
@@ -45,6 +46,7 @@ class Bitmap {
  private:
   std::uint64_t end() const;
   std::uint64_t ScanAndTake(std::vector<BitRun>& runs, std::uint64_t& wanted, std::uint64_t from, bool stopsAtUsed);
+  std::optional<BitRun> FindUnbroken(std::uint64_t count, std::uint64_t from);
   void Set(BitRun run, bool isUsed);
   std::uint64_t CountFree();
 

@@ -236,8 +236,8 @@ void NTFSDriver::UnregisterOpenFile(const NTFSFile& file) { openFiles_.erase(fil
 
 // ---- Clusters
 
-RunList NTFSDriver::AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near) {
-  RunList runs = RunList::FromExtents(clusters_->Allocate(count, {.near = near}));
+RunList NTFSDriver::AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near, bool unbroken) {
+  RunList runs = RunList::FromExtents(clusters_->Allocate(count, {.near = near, .unbroken = unbroken}));
   if (runs.EndVcn() == count) return runs;
   DeleteClosedFiles();
   if (ReclaimFreedSpace()) {

@@ -75,7 +75,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   // ---- Clusters. Positions are bytes from the volume's start.
 
   /// As many as there are.
-  RunList AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near);
+  RunList AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near, bool unbroken = false);
   /// The cache holds the volume's own structures in pieces of so many bytes, never more than a cluster.
   std::uint32_t cacheUnit() const;
   void ReadMetadata(std::uint64_t position, std::span<std::byte> buffer);

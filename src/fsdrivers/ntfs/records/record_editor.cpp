@@ -41,7 +41,9 @@ void RecordEditor::GrowAllocation(const StoredAttribute& attribute, std::uint64_
   if (clusters <= runs.EndVcn()) return;
   std::optional<std::uint64_t> near;
   if (!runs.empty() && !runs.back().isHole()) near = runs.back().cluster + runs.back().length;
-  const RunList more = record_.driver().AllocateClusters(clusters - runs.EndVcn(), near);
+  // A block of an index that lies in two places is lost when a power cut comes between their writes.
+  const bool unbroken = attribute.type == AttributeType::IndexAllocation;
+  const RunList more = record_.driver().AllocateClusters(clusters - runs.EndVcn(), near, unbroken);
   allocated_.AppendRange(more);
   runs.AppendRange(more);
 }
