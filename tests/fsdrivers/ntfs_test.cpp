@@ -670,6 +670,17 @@ TEST(Ntfs, AMarkThatWasThereRefusesNothingAndStays) {
   EXPECT_TRUE(ntfsJudges.isMarked(volume));
 }
 
+TEST(Ntfs, AMarkThatAFailedSyncHasLostIsStoredAgain) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  ASSERT_EQ(MountedVolume(volume).put("/file", "x"), 0u);
+  TestDisk disk(volume);
+  disk.failingSync = 1;
+  MountedVolume files(disk.source());
+  EXPECT_EQ(files.rm("/file"), fileWriteProtected);
+  EXPECT_EQ(files.rm("/file") | files.sync(), 0u);
+  EXPECT_TRUE(ntfsJudges.isMarked(volume));
+}
+
 TEST(Ntfs, AFileThatIsRemovedWhileOpenStaysUntilItIsClosed) {
   Volume volume(mkntfs, 8 << 20, 512);
   MountedVolume files(volume);

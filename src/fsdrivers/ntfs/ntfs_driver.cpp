@@ -136,7 +136,13 @@ bool NTFSDriver::SetCheckMark(bool marked) {
   isTakingMarkOff_ = !marked;
   information.flags = marked ? information.flags.value() | dirty : information.flags.value() & ~dirty;
   volume->GetAttribute(AttributeType::VolumeInformation)->WriteExactly(0, bytesOf(information));
-  if (marked) mft_.repairMirror();
+  if (marked) {
+    // A failed sync may have lost a mark that the cache still has, and then the line above has changed nothing.
+    const Bytes record = mft_.ReadRecord(disk::VolumeFile);
+    mft_.WriteRecordData(disk::VolumeFile, record);
+    mft_.WriteMirrorRecord(disk::VolumeFile, record);
+    mft_.repairMirror();
+  }
   isMarking_ = false;
   if (marked) ResetLogFileOnce();
   return wasMarked;
