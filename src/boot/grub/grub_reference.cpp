@@ -48,6 +48,12 @@ std::optional<GrubReference> referenceOfPrefix(const DiskPtr& disk, const std::s
                        grubCfgPathOf(prefix)};
 }
 
+/// What the image unpacks, but for its prefix.
+std::string takeProgram(Grub2::BootInformation& information) {
+  constexpr std::size_t commonLength = 63;
+  return information.setPrefix(std::string(commonLength, ' ')) ? information.uncompressedPart() : "";
+}
+
 std::optional<GrubReference> readCoreReference(std::string_view bootSector, const DiskPtr& disk) {
   if (!isOwnDrive(pointerIn<CorePointer>(bootSector).drive)) return std::nullopt;
   const auto information = readBootInformation(EmbeddedCoreImage::readFromDisk(bootSector, disk));
@@ -64,6 +70,10 @@ std::optional<GrubReference> readCoreReference(std::string_view bootSector, cons
     const auto file = findCoreImageFile(partition, prefix);
     const std::string own = file ? unpackCoreImage(readContents(*file), biosSectorSize).information->prefix() : "";
     return grubDeviceOf(own).empty() ? Origin::unknown : sameIf(own == prefix);
+  };
+  reference->hasProgram = [prefix, program = takeProgram(*information)](const PartitionPtr& partition) {
+    const auto file = findCoreImageFile(partition, prefix);
+    return file && takeProgram(*unpackCoreImage(readContents(*file), biosSectorSize).information) == program;
   };
   return reference;
 }
@@ -116,6 +126,19 @@ Partitions GrubReference::findHolders() const {
   return holders;
 }
 
+/// Those whose modules surely fit the loader; all where none is known to.
+Partitions GrubReference::findFitting(const Partitions& holders) const {
+  Partitions fitting = holders;
+  std::erase_if(fitting, [&](const PartitionPtr& each) {
+    try {
+      return !hasProgram || !hasProgram(each);
+    } catch (const Common::Error&) {
+      return true;
+    }
+  });
+  return fitting.empty() ? holders : fitting;
+}
+
 PartitionPtr GrubReference::identify() const {
   const Partitions holders = findHolders();
   Partitions fitting = withOrigin(holders, *this, Origin::same);
@@ -127,7 +150,14 @@ PartitionPtr GrubReference::findMeant(const PartitionPtr& former) const {
   const Partitions holders = findHolders();
   const PartitionPtr present = findFirst(iterate(holders), [&](const PartitionPtr& each) { return names(each); });
   if (samePartition(present, former)) return present;
-  if (const Partitions own = withOrigin(holders, *this, Origin::same); own.size() == 1) return own.front();
+  const Partitions fitting = findFitting(holders), own = withOrigin(fitting, *this, Origin::same);
+  if (own.size() == 1) return own.front();
+  // Both may have been installed under that number: the one that it has led to until now was the later one. Or it was
+  // made to follow that one, whose copy still has the old number.
+  const auto isAmong = [](const Partitions& partitions, const PartitionPtr& partition) {
+    return std::ranges::any_of(partitions, [&](const PartitionPtr& each) { return samePartition(each, partition); });
+  };
+  if (isAmong(own, former) || (isAmong(fitting, former) && !isAmong(fitting, present))) return former;
   if (present) return present;
   if (holdsPath(former, path)) return former;
 

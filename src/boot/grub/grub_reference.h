@@ -18,6 +18,9 @@ struct GrubReference {
   std::uint32_t scheme = 0;  // one of Scheme, where it names the kind of table
   std::string path;          // of the file that it looks for first
   std::function<Origin(const PartitionPtr&)> originOf;
+  /// Whether its copy is the installed one but for the prefix. The modules beside another one don't fit the loader. May
+  /// be empty.
+  std::function<bool(const PartitionPtr&)> hasProgram = {};
   bool standsInFile = false;  // a repair changes a file, and not only sectors outside the partitions
 
   /// Whether disk, number and kind of table are that partition's.
@@ -30,6 +33,9 @@ struct GrubReference {
   PartitionPtr findMeant(const PartitionPtr& former) const;
   /// Whether its file lies there, and the loader was installed from there or has led there until now.
   bool isEvident(const PartitionPtr& meant, const PartitionPtr& former) const;
+
+ private:
+  std::vector<PartitionPtr> findFitting(const std::vector<PartitionPtr>& holders) const;
 };
 
 // Nothing for a loader that names its partition in another way, or on another disk than its own: the order of disks at

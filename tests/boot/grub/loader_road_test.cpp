@@ -114,13 +114,31 @@ TEST(LoaderRoad, OnlyGrubKnowsThatAWipedDiskHadAGpt) {
 }
 
 TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
-  ShiftingDisk disk;
-  disk.fillExt(5, "/", systemFiles(7, "Other"));
-  const std::string partitions = disk.digest();
+  const struct {
+    const char* what;
+    unsigned known, knownByOther;  // when each was installed
+    const char* othersModules;
+    unsigned followed;
+  } cases[] = {{"each has its own number", 5, 7, "", 6},
+               {"installed after the other was lost", 5, 5, "", 6},
+               {"which had followed a recovery before", 6, 5, "btrfs", 6},
+               {"it is the other's", 6, 5, "", 5}};
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    ShiftingDisk disk(systemFiles(each.known));
+    Files other = systemFiles(each.knownByOther, "Other");
+    other["boot/grub/i386-pc/core.img"] = makeGrub2Image("i386-pc", prefixOf(each.knownByOther), each.othersModules);
+    disk.fillExt(5, "/", other);
+    const std::string partitions = disk.digest();
 
-  EXPECT_THAT(RecoveryOutcome::lines(recover({&disk}).changes), ElementsAre(StartsWith("Debian: the boot loader on")));
-  EXPECT_EQ(installedPrefix(disk), prefixOf(6));
-  EXPECT_EQ(disk.digest(), partitions);
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(
+        RecoveryOutcome::lines(outcome.changes),
+        testing::Conditional(each.followed == 6, ElementsAre(StartsWith("Debian: the boot loader on")), IsEmpty()));
+    EXPECT_THAT(outcome.troubles, IsEmpty());
+    EXPECT_EQ(installedPrefix(disk), prefixOf(each.followed));
+    EXPECT_EQ(disk.digest(), partitions);
+  }
 }
 
 TEST(LoaderRoad, GrubFollowsARootOnAnExtThatOnlyItCanRead) {
