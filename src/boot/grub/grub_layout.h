@@ -33,6 +33,8 @@ class GrubLayout {
   /// From 0.
   virtual PartitionPtr partitionByIndex(const DiskPtr& disk, std::uint32_t index) const = 0;
   virtual DiskPtr diskOfPartition(const PartitionPtr& partition) const = 0;
+  /// Whether the loader has taken its files from there until now.
+  virtual bool hasLedTo(const PartitionPtr& /*partition*/) const { return false; }
   /// Without "/dev/".
   virtual Common::Error partitionByLinuxName(const std::string& name, PartitionPtr& partition) const = 0;
 };

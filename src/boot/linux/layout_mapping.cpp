@@ -70,8 +70,9 @@ bool LayoutMapping::isOldPartition(const PartitionPtr& partition) const {
 }
 
 kel::LayoutPtr MappedLayout::create(const LayoutMapping& mapping, DiskPtr disk, kel::SectorsPtr sectors,
-                                    PartitionPtr meant) {
-  return std::make_shared<MappedLayout>(mapping, GrubLayout::create(disk, std::move(sectors)), std::move(meant));
+                                    PartitionPtr meant, PartitionPtr former) {
+  return std::make_shared<MappedLayout>(mapping, GrubLayout::create(disk, std::move(sectors)), std::move(meant),
+                                        std::move(former));
 }
 
 DiskPtr MappedLayout::diskByBiosNumber(std::uint8_t number) const {
@@ -93,6 +94,8 @@ PartitionPtr MappedLayout::partitionByIndex(const DiskPtr& disk, std::uint32_t i
   const DiskPtr oldDisk = mapping_.oldDiskOf(disk);
   return mapping_.currentPartitionOf(oldDisk ? oldDisk->findPartitionByNumber(0, index + 1) : nullptr);
 }
+
+bool MappedLayout::hasLedTo(const PartitionPtr& partition) const { return kel::samePartition(partition, former_); }
 
 Common::Error MappedLayout::partitionByLinuxName(const std::string& name, PartitionPtr& partition) const {
   partition = nullptr;

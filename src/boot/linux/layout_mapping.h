@@ -34,9 +34,9 @@ class MappedLayout final : public kel::GrubLayout {
  public:
   /// The mapping must outlive it. Where the loader's partition is known by its contents, every number means that one.
   static kel::LayoutPtr create(const LayoutMapping& mapping, kel::DiskPtr disk, kel::SectorsPtr sectors,
-                               kel::PartitionPtr meant = nullptr);
-  MappedLayout(const LayoutMapping& mapping, kel::LayoutPtr present, kel::PartitionPtr meant)
-      : mapping_(mapping), present_(std::move(present)), meant_(std::move(meant)) {}
+                               kel::PartitionPtr meant = nullptr, kel::PartitionPtr former = nullptr);
+  MappedLayout(const LayoutMapping& mapping, kel::LayoutPtr present, kel::PartitionPtr meant, kel::PartitionPtr former)
+      : mapping_(mapping), present_(std::move(present)), meant_(std::move(meant)), former_(std::move(former)) {}
 
   Fdisk::SimpleDisk* simpleDisk() const override { return present_->simpleDisk(); }
   kel::DiskPtr disk() const override { return present_->disk(); }
@@ -46,12 +46,13 @@ class MappedLayout final : public kel::GrubLayout {
   kel::PartitionPtr partitionAtSector(const kel::DiskPtr& disk, std::uint64_t sector) const override;
   kel::PartitionPtr partitionByIndex(const kel::DiskPtr& disk, std::uint32_t index) const override;
   kel::DiskPtr diskOfPartition(const kel::PartitionPtr& partition) const override { return partition->getDisk(); }
+  bool hasLedTo(const kel::PartitionPtr& partition) const override;
   Common::Error partitionByLinuxName(const std::string& name, kel::PartitionPtr& partition) const override;
 
  private:
   const LayoutMapping& mapping_;
   const kel::LayoutPtr present_;
-  const kel::PartitionPtr meant_;
+  const kel::PartitionPtr meant_, former_;
 };
 
 }  // namespace RestoreAnywhere

@@ -66,7 +66,7 @@ void GrubActivator::follow(const Place& place, const kel::GrubReference& referen
   const bool readsTable = reference.scheme == 0 || reference.scheme == place.disk->getEngineValue266();
   if (meant && readsTable) {
     if (reference.isEvident(meant, former) || !run_.mayBeLost(place.disk, reference.path))
-      return activateLoader(place, meant, reference.standsInFile);
+      return activateLoader(place, meant, reference.standsInFile, former);
     // Once its own partition is back, only the old number tells whose loader it is.
     const char16_t* advice = catalogueTexts[Text::repairLeftOut];
     return run_.reportTrouble(kel::nameOfLinuxOn(meant),
@@ -95,13 +95,14 @@ PartitionPtr GrubActivator::findMovedStage(const Place& place) const {
   return hasMoved ? current : nullptr;
 }
 
-void GrubActivator::activateLoader(const Place& place, const PartitionPtr& target, bool changesFile) {
+void GrubActivator::activateLoader(const Place& place, const PartitionPtr& target, bool changesFile,
+                                   const PartitionPtr& former) {
   const PartitionPtr changed = place.esp ? place.esp : target, real = files_.realViewOf(changed);
   run_.change(kel::nameOfLinuxOn(target), Text::changedBootLoader, changed, [&]() -> kel::Repair {
     if (const Error asleep = changesFile ? checkAwake(real ? real : changed) : Error(); asleep.failed())
       return {asleep};
     try {
-      const auto layout = MappedLayout::create(layouts_, place.disk, place.sectors, target);
+      const auto layout = MappedLayout::create(layouts_, place.disk, place.sectors, target, former);
       const kel::ActivatorPtr activator = place.directory
                                               ? kel::detectUefiActivator(layout, place.esp, *place.directory)
                                               : kel::detectLegacyGrubActivator(layout);

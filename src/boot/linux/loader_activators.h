@@ -25,7 +25,8 @@ class GrubActivator final : public LoaderWalker {
 
   void follow(const Place& place, const kel::GrubReference& reference);
   kel::PartitionPtr findMovedStage(const Place& place) const;
-  void activateLoader(const Place& place, const kel::PartitionPtr& target, bool changesFile);
+  void activateLoader(const Place& place, const kel::PartitionPtr& target, bool changesFile,
+                      const kel::PartitionPtr& former = nullptr);
   void retargetMenu(const Place& place);
 };
 

@@ -249,13 +249,15 @@ TEST(LoaderRoad, NoLoaderIsMissedByABackupOrBesideAnotherLoader) {
   }
 }
 
-TEST(LoaderRoad, ALoaderThatCantBeMendedIsATrouble) {
+TEST(LoaderRoad, GrubFollowsASystemWhoseCopyOfItIsGone) {
   Files files = systemFiles(5);
   files.erase("boot/grub/i386-pc/core.img");
-  ShiftingDisk withoutImage(files);
-  expectTrouble(recover({&withoutImage}), "couldn't be corrected");
-  EXPECT_EQ(installedPrefix(withoutImage), prefixOf(5));
+  ShiftingDisk disk(files);
+  EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+  EXPECT_EQ(installedPrefix(disk), prefixOf(6));
+}
 
+TEST(LoaderRoad, ALoaderThatCantBeMendedIsATrouble) {
   ShiftingDisk failing;
   expectTrouble(recover({&failing}, {.faults = "write at 1-100 fails"}), "couldn't be corrected");
   EXPECT_EQ(installedPrefix(failing), prefixOf(5));

@@ -98,11 +98,18 @@ DiskExtents EmbeddedGrubActivator::findRoom(const DiskPtr& disk) const {
   return room;
 }
 
-/// The partition's own copy; where that can't be read, the one that is installed.
+/// The partition's own copy, for only that surely fits its modules; where it can't be read, the one that is installed.
 EmbeddedCoreImage EmbeddedGrubActivator::takeImageFor(const PartitionPtr& target, const DiskPtr& disk,
                                                       const std::string& prefix) {
-  if (!mayHoldUnreadFiles(target) || !samePartitionLocation(disk, installed_.disk()))
-    return readCoreImageFile(disk, target, findRoom(disk), prefix);
+  const bool isOnItsDisk = samePartitionLocation(disk, installed_.disk());
+  if (!isOnItsDisk || !mayHoldUnreadFiles(target)) {
+    try {
+      return readCoreImageFile(disk, target, findRoom(disk), prefix);
+    } catch (const Common::Error& error) {
+      if (!isOnItsDisk || !layout_->hasLedTo(target)) throw;
+      traceFailure(error);
+    }
+  }
   return EmbeddedCoreImage::fromExtents(installed_.disk(), installed_.extents(), installed_.load());
 }
 
