@@ -289,6 +289,38 @@ TEST(Road, WhereANewSignatureMustStayStoreAndDriveLettersFollowIt) {
   EXPECT_THAT(outcome.troubles, IsEmpty());
 }
 
+TEST(Road, AWindowsThatComesBackLaterIsStillFoundByTheMenuThatFollowedANewSignature) {
+  constexpr unsigned work = 2, games = 3, data = 4;
+  for (const bool isGpt : {false, true}) {
+    for (const unsigned late : {work, games}) {
+      SCOPED_TRACE(std::to_string(isGpt) + std::to_string(late));
+      const std::string type = isGpt ? "EBD0A0A2-B9E5-4433-87C0-68B6B72699C7" : "7";
+      InstalledDisk disk((isGpt ? "label: gpt\n,4M,U\n,8M," : "label: dos\n,4M,7,*\n,8M,") + type + "\n,8M," + type +
+                         "\n,4M," + type + "\n");
+      const Common::WString loader = isGpt ? u"\\Windows\\system32\\winload.efi" : u"\\Windows\\system32\\winload.exe";
+      const std::string store = makeStore(bcdDeviceOf(disk.was(1)), {{u"Work", bcdDeviceOf(disk.was(work)), loader},
+                                                                     {u"Games", bcdDeviceOf(disk.was(games)), loader}});
+      isGpt ? disk.fillFat(1, efiBootFiles(store)) : disk.fillNtfs(1, biosBootFiles(store), "BOOTMGR");
+      for (const unsigned number : {work, games}) disk.fillNtfs(number, windowsFiles(disk.was(number)), "BOOTMGR");
+      disk.fillNtfs(data, {{"letter.txt", "Dear"}});
+      if (isGpt) {
+        disk.wipeTables();
+        disk.sfdisk("label: gpt\nstart=" + std::to_string(disk.was(data).start) + ",size=8192,type=" + type + "\n");
+      } else {
+        giveNewSignature(disk, data);
+      }
+
+      EXPECT_THAT(recover({&disk}, {.leftOut = {disk.was(late).start}}).troubles, IsEmpty());
+      EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+      const std::string now = disk.read(1, isGpt ? "EFI/Microsoft/Boot/BCD" : "Boot/BCD");
+      for (const unsigned number : {work, games}) {
+        EXPECT_EQ(deviceIn(now, Common::toUtf8(storeObjectName(number - work))), bcdDeviceOf(disk.is(number)));
+        EXPECT_EQ(driveIn(disk.read(number, systemHive), 'C'), mountedDeviceOf(disk.is(number)));
+      }
+    }
+  }
+}
+
 TEST(Road, OnADiskOfTheKernelTheFilesAreRepairedWhileTheCommitHoldsIt) {
   SKIP_WITHOUT_LOOP_DEVICES();
   Uefi10 disk;

@@ -34,10 +34,13 @@ KnownAs withoutZeros(KnownAs values) {
 
 KnownAs findDiskValues(const std::vector<Claim>& claims, const DiskPtr& disk) {
   KnownAs values;
+  const auto keepOlder = [](auto& kept, const auto& other, const auto& present) {
+    if (!kept || (other && *kept == present)) kept = other;
+  };
   for (const Claim& claim : claims) {
     if (!samePartitionLocation(claim.disk, disk)) continue;
-    keepFirst(values.diskGuid, claim.values.diskGuid);
-    keepFirst(values.signature, claim.values.signature);
+    keepOlder(values.diskGuid, claim.values.diskGuid, disk->getDiskGuid());
+    keepOlder(values.signature, claim.values.signature, disk->getEngineValue261());
   }
   return values;
 }
@@ -56,11 +59,19 @@ bool Evidence::isWritten(const DiskPtr& disk) const {
 }
 
 bool Evidence::mayLieOn(const DiskPtr& disk, const KnownAs& values) const {
+  // The files of what came back before know the disk as it is now, and those of a find as it was before that.
+  const bool hadPartitions =
+      findFirst(disk->getPartitions(), [&](const PartitionPtr& each) { return !isFind(each); }) != nullptr;
+  const bool isFindKnown = std::ranges::any_of(
+      claims_, [&](const Claim& claim) { return claim.values.guid && claim.values.guid == values.guid; });
   return std::ranges::none_of(claims_, [&](const Claim& claim) {
     const KnownAs& known = claim.values;
     const bool isOtherForm = (known.isGptForm() && values.signature) || (known.signature && values.isGptForm());
-    return samePartitionLocation(claim.disk, disk) && (isOtherForm || contradicts(known.diskGuid, values.diskGuid) ||
-                                                       contradicts(known.signature, values.signature));
+    const bool hasOldGuid = hadPartitions && isFindKnown && known.diskGuid == disk->getDiskGuid();
+    const bool hasOldSignature = hadPartitions && known.signature == disk->getEngineValue261();
+    return samePartitionLocation(claim.disk, disk) &&
+           (isOtherForm || (contradicts(known.diskGuid, values.diskGuid) && !hasOldGuid) ||
+            (contradicts(known.signature, values.signature) && !hasOldSignature));
   });
 }
 

@@ -83,7 +83,7 @@ class Evidence {
   std::vector<Damage> damages_;
 };
 
-/// The signature and the GUID that were claimed first for the disk.
+/// The signature and the GUID that were claimed first for the disk, but for those that it has now.
 KnownAs findDiskValues(const std::vector<Claim>& claims, const DiskPtr& disk);
 
 }  // namespace kel
