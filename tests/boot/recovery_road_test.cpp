@@ -321,6 +321,14 @@ TEST(Road, AWindowsThatComesBackLaterIsStillFoundByTheMenuThatFollowedANewSignat
   }
 }
 
+TEST(Road, ADriveThatComesBackLaterHasItsLetterAlsoOnADiskWithANewSignature) {
+  Bios disk;
+  giveNewSignature(disk, Bios::boot);
+  recover({&disk}, {.leftOut = {disk.was(Bios::data).start}});
+  expectSilence(recover({&disk}));
+  EXPECT_EQ(driveIn(disk.hive(), 'D'), mountedDeviceOf(disk.is(Bios::data)));
+}
+
 TEST(Road, OnADiskOfTheKernelTheFilesAreRepairedWhileTheCommitHoldsIt) {
   SKIP_WITHOUT_LOOP_DEVICES();
   Uefi10 disk;

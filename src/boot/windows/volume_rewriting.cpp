@@ -3,6 +3,7 @@
 #include "boot/files/texts.h"
 #include "boot/windows/dos_device_processor.h"
 #include "boot/windows/instance_names.h"
+#include "boot/windows/mounted_device_records.h"
 
 namespace kel {
 namespace {
@@ -18,6 +19,20 @@ PartitionPtr findMissedPartition(const PartitionMapping& mapping, Fdisk::RegValu
   const DiskPtr disk = resulting->getDisk();
   const PartitionPtr namedNow = isOfOtherDisk && disk ? record->findPartition({disk->getComputer()}) : nullptr;
   return namedNow && !samePartitionLocation(namedNow->getDisk(), disk) ? nullptr : resulting;
+}
+
+/// A partition that is still lost will lie on a disk with the new signature, too.
+bool followSignature(const PartitionMapping& mapping, Fdisk::RegValue& value) {
+  reg_mounted_nt_signature_device_struct record{};
+  const bool isOfSameDisk = mapping.byIdentifier && samePartitionLocation(mapping.formerDisk, mapping.preferredDisk);
+  if (!isOfSameDisk || !readNtSignatureRecord(value, record)) return false;
+  const std::uint32_t before = mapping.formerDisk->getEngineValue261(),
+                      now = mapping.preferredDisk->getEngineValue261();
+  if (record.signature.value() != before || now == before || now == 0) return false;
+  if (makeDosDeviceProcessor(value)->findPartition(mapping.former, mapping.formerDisk)) return false;
+  record.signature = now;
+  writeNtSignatureRecord(value, record);
+  return true;
 }
 
 std::string followDynamicVolume(const PartitionMapping& mapping, const std::string& name, const Common::Guid& guid) {
@@ -89,7 +104,8 @@ bool restoreMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mount
   bool changed = false;
   for (const ValuePtr& value : all(mountedDevices.valueIterator())) {
     const PartitionPtr partition = findMissedPartition(mapping, *value);
-    if (partition) changed |= makeProcessorForPartition(*partition, *value)->writePartition(*partition);
+    changed |= partition ? makeProcessorForPartition(*partition, *value)->writePartition(*partition)
+                         : followSignature(mapping, *value);
   }
   return changed;
 }
