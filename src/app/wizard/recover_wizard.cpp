@@ -207,6 +207,7 @@ int recover_wizard::leaveSummary() {
                  .text = describeObstacle(result),
                  .buttons = Box::buttonOk});
     }
+    pages_->setUntouched(true);  // also if the user doesn't wait for the new summary
     search_->queueOnly(search_->getQueuedPlaces());
     return leaveResultPage();
   }
