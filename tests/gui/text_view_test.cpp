@@ -163,7 +163,7 @@ TEST_F(TextView, ScrollsAndJumpsToAnchors) {
   Common::WString text = u"<a href=\"end\">to the end</a>\n";
   for (int i = 0; i < 100; ++i) text += u"line\n";
   target.takes = false;
-  show(text + u"<anchor id=end>end</anchor>");
+  show(text + u"<anchor id=end>end</anchor> <a href=gone>x</a><div visible=false><anchor id=gone>y</anchor></div>");
   EXPECT_TRUE(view->verticalScrollBar()->shown());
   EXPECT_FALSE(view->horizontalScrollBar()->shown());
   view->setFocus();
@@ -181,6 +181,8 @@ TEST_F(TextView, ScrollsAndJumpsToAnchors) {
   EXPECT_FALSE(keepsRelease(KEY_Left)) << "nothing to scroll there";
   clickLink(0);
   EXPECT_EQ(view->getYPosition(), view->getViewportHeight() - view->getContentHeight());
+  clickLink(1);
+  EXPECT_LT(view->getYPosition(), 0) << "what is hidden can't be shown";
 
   view->setText(u"short");
   pump();

@@ -277,7 +277,10 @@ long FXQTextView::onCmdOpenLink(FXObject*, FXSelector, void* data) {
   if (!layout_ || link.empty() || openLink(link)) return 1;
   if (layout_->executeVerb(layout_->getVerbId(layout_->toVerbString(link.c_str())))) return 1;
   const FXQTextAnchor* anchor = layout_->findAnchor(link);
-  if (!anchor) return 1;
+  const auto hides = [&](const FXQTextFrame& block) {
+    return block.hidden && block.start <= anchor->start && anchor->start < block.end;
+  };
+  if (!anchor || std::ranges::any_of(layout_->document().frames, hides)) return 1;
   // A block that it names, or stands in, is shown with it, as far as there is room.
   const FXPoint first = layout_->pointOfPosition(anchor->start);
   if (const int block = layout_->linkFrameAt(first.x, first.y); block > 0) {
