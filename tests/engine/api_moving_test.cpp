@@ -495,4 +495,28 @@ TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
   }
 }
 
+/// What the old place still has may be all that is left of what was lost.
+TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
+  const auto commitWith = [](const std::string& faults, std::string& marks) {
+    const Disks disks(Move{"", primaries, {}, ""});
+    const Recovery recovery(disks.paths(), faults);
+    for (const Commands& step : {moved(idOfA, {{Do::setStart, 10240}}), moved(idOfB, {{Do::setStart, 40960}})}) {
+      EXPECT_EQ(queueStep(step).describe(), u"");
+    }
+    const std::string end = Common::toUtf8(Recovery::commit().describe());
+    marks = disks.marks();
+    return end;
+  };
+  std::string end, marks;
+  int lost = 0;
+  for (int sync = 1; sync == 1 || !end.empty(); ++sync) {
+    SCOPED_TRACE(sync);
+    end = commitWith("disk 1 sync " + std::to_string(sync) + " fails", marks);
+    if (end.find("not all went as expected") == std::string::npos) continue;
+    lost = sync;
+    EXPECT_EQ(marks, "1:10240,4096=A 2:20480,4096=B | 1:2048,8192=Z");
+  }
+  ASSERT_NE(lost, 0);
+}
+
 }  // namespace

@@ -359,7 +359,10 @@ Error OperationRun::moveContents() {
   if (error.failed()) return giveUp(error);
   if (countGivenUpReads() != givenUpBefore) {
     const Error unread = Common::ErrorRecord::create(resizer::ErrorCode::readFailed);
+    const bool isOnDisk = unsound_.find(resizer::ErrorCode::writeFailed).ok();
     unsound_ = failure(Text::partitionLacksData, unsound_.ok() ? unread : unsound_.cause());
+    // The queue goes on after what the user gave up, but not on a disk that loses what is written.
+    if (isOnDisk) unsound_.setField(resizer::allIsWrittenField, std::int64_t{1});
   }
 
   // A processor may begin a little later, for its clusters to stay where they are.
@@ -400,7 +403,6 @@ Error OperationRun::finish() {
     state_.callerValues[{EngineCommand::setValue189, 0}] = tracked;
   }
   if (unsound_.failed()) {
-    unsound_.setField(resizer::allIsWrittenField, std::int64_t{1});
     for (const std::uint32_t id : {plan_.source, plan_.second}) {
       if (id != 0 && id != plan_.partition) state_.incompletelyCopied.insert(id);
     }
