@@ -517,6 +517,8 @@ TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
     EXPECT_EQ(marks, "1:10240,4096=A 2:20480,4096=B | 1:2048,8192=Z");
   }
   ASSERT_NE(lost, 0);
+  end = commitWith("disk 1 sync " + std::to_string(lost) + " fails,disk 1 write at 0 fails", marks);
+  EXPECT_THAT(end, HasSubstr("The partition is damaged")) << "neither place has all of it for sure";
 }
 
 }  // namespace

@@ -370,7 +370,9 @@ Error OperationRun::moveContents() {
   place_.start = destination_.start;
   error = place();
   const bool isOutOfPlace = (overlaps(source_) && !isAtSourcesStart()) || overlaps(second_);
-  return error.failed() && isOutOfPlace && made_ == 0 ? failure(Text::partitionLacksEntry, error) : error;
+  if (error.ok() || !isOutOfPlace || made_ != 0) return error;
+  const bool isThere = unsound_.find(resizer::ErrorCode::writeFailed).ok();
+  return failure(isThere ? Text::partitionLacksEntry : Text::partitionDamagedOnItsWay, error);
 }
 
 // The table, and what follows it.
