@@ -446,12 +446,15 @@ TEST(ApiMovesThatEnd, LeaveNoHalfCopyThatLooksWhole) {
 /// nothing that costs the only original.
 TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
   const Commands moveOfB = moved(idOfB, {{Do::setStart, 40960}});
+  const Commands moveOfA = moved(idOfA, {{Do::setStart, 30720}});
   const Commands copyOfA = copied(idOfA, {{Do::setOperationDisk, otherDisk}});
   const struct {
     Commands first, last;
     const char* result;  // with "?" for what lacks a sector
   } cases[] = {
-      {moved(idOfA, {{Do::setStart, 30720}}), {}, "1:30720,4096=? 2:40960,4096=B | 1:2048,8192=Z"},
+      {moveOfA, {}, "1:30720,4096=? 2:40960,4096=B | 1:2048,8192=Z"},
+      {moveOfA, moved(idOfB, {{Do::setStart, 10240}}), "1:30720,4096=? 2:40960,4096=B | 1:2048,8192=Z"},
+      {moveOfA, {{Do::selectDisk, ownDisk}, {Do::cleanDisk, 0}}, "1:30720,4096=? 2:40960,4096=B | 1:2048,8192=Z"},
       {copyOfA, {}, "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
       {copyOfA,
        {{Do::selectHolderId, idOfA}, {Do::deletePartition, 0}},
@@ -487,7 +490,7 @@ TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
     ASSERT_EQ(told.size(), each.last.empty() ? 1u : 2u);
     EXPECT_THAT(told.front(), HasSubstr(each.last.empty() ? "Have its file system" : "its copy isn't whole"));
     EXPECT_THAT(told.back(), HasSubstr("Have its file system checked"));
-    const bool isMoved = &each == cases;
+    const bool isMoved = &each - cases < 3;
     const DiskImage& disk = isMoved ? disks.first : disks.second;
     const std::uint64_t start = isMoved ? 30720 : 10240;
     EXPECT_EQ(disk.sector(start + 10000 - 8192), std::vector<std::byte>(512));

@@ -145,7 +145,7 @@ Error OperationRun::findAndLock() {
     const bool keepsContents = id == plan_.source || id == plan_.second;
     if (Error needed = checkUnneeded(state_, *partition); !keepsContents && needed.failed()) return needed;
   }
-  return {};
+  return checkUnneeded(state_, disk_, place_.start, place_.length);
 }
 
 /// From the disk as it is now. A processor gets no more than the place, and reads the rest itself.
@@ -407,6 +407,10 @@ Error OperationRun::finish() {
   if (unsound_.failed()) {
     for (const std::uint32_t id : {plan_.source, plan_.second}) {
       if (id != 0 && id != plan_.partition) state_.incompletelyCopied.insert(id);
+    }
+    const auto* from = dynamic_cast<const stddisk*>(source_.drive);
+    if (from && plan_.source == plan_.partition && !overlaps(source_)) {
+      state_.incompletelyMoved.push_back({.diskId = from->getNumber(), .first = source_.start, .count = source_.size});
     }
   }
 

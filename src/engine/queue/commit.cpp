@@ -307,6 +307,7 @@ static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& g
   state.runningRecord = nullptr;
   state.directMode = false;
   state.incompletelyCopied.clear();
+  state.incompletelyMoved.clear();
   return outcome;
 }
 

@@ -42,7 +42,15 @@ static Error refuseLossOn(const stddisk* disk) {
 }
 
 Error checkUnneeded(const EngineState& state, const holder& partition) {
-  return state.incompletelyCopied.contains(partition.getId()) ? refuseLossOn(partition.getDisk()) : Error();
+  if (state.incompletelyCopied.contains(partition.getId())) return refuseLossOn(partition.getDisk());
+  return checkUnneeded(state, *partition.getDisk(), partition.first, partition.count);
+}
+
+Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t first, std::uint64_t count) {
+  const bool isNeeded = std::ranges::any_of(state.incompletelyMoved, [&](const VolumeExtent& old) {
+    return old.diskId == disk.getNumber() && rangesOverlap(old.first, old.count, first, count);
+  });
+  return isNeeded ? refuseLossOn(&disk) : Error();
 }
 
 /// Volumes may have only some of their pieces there.
@@ -63,7 +71,8 @@ Error lockPartitions(stddisk& disk, bool isWrittenOver, bool direct) {
     const bool isPutOff = item->volume && item->volume->lockState & volumeLockDeferred;
     if (isPutOff || (isWrittenOver && !isOursAlone(*item))) return refusal;
   }
-  return isWrittenOver && isNeeded(disk) ? refuseLossOn(&disk) : Error();
+  if (!isWrittenOver) return {};
+  return isNeeded(disk) ? refuseLossOn(&disk) : checkUnneeded(engineState(), disk, 0, disk.lastSector() + 1);
 }
 
 std::unique_ptr<HolderSnapshot> snapshotOf(const holder* table) {

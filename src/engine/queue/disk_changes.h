@@ -16,6 +16,9 @@ bool mayChange(EngineState& state, const stddisk& disk);
 void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Error& cause);
 /// Fails if the running commit has made a copy of the partition that isn't whole.
 [[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const holder& partition);
+/// Fails if it has moved a partition from there without all that it holds.
+[[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t first,
+                                          std::uint64_t count);
 /// Tells the system of all new tables. What it couldn't take in between two changes it may well see now; for the rest a
 /// restart is due.
 void noteUnseenTables();

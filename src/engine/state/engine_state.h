@@ -6,11 +6,13 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <vector>
 
 #include "common/guid.h"
 #include "engine/archive/archive_computer.h"
 #include "engine/backup/lu_backup.h"
 #include "engine/model/holders.h"
+#include "engine/model/volume_extent.h"
 #include "engine/planning/operation.h"
 #include "engine/queue/journal.h"
 #include "engine/queue/operation_records.h"
@@ -76,6 +78,8 @@ struct EngineState {
   /// By their ids, the partitions of which the running commit has made a copy that isn't whole. The user may still need
   /// them, whatever is queued.
   std::set<std::uint32_t> incompletelyCopied;
+  /// Likewise the places that it has moved partitions from.
+  std::vector<VolumeExtent> incompletelyMoved;
   std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
   std::optional<PartitionOperation> operation;    // the one in hand
   /// Where the queue writes. What lies there now can't be put back after that.
