@@ -7,6 +7,7 @@
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/partition_root.h"
 #include "boot/views/finders.h"
+#include "boot/views/trace.h"
 #include "texts/grub.h"
 
 namespace kel {
