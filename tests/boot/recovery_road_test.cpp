@@ -502,6 +502,10 @@ TEST(Road, BootIniFollowsANumberThatCantBeGivenBack) {
     EXPECT_EQ(disk.read(2, "boot.ini"), bootIni(isAllChosen ? '2' : '1'));
     EXPECT_EQ(outcome.changes.size(), isAllChosen ? 1u : 2u) << "the code of sector 0 is one";
     EXPECT_THAT(outcome.troubles, IsEmpty());
+
+    EXPECT_THAT(recover({&disk}).troubles, IsEmpty());
+    EXPECT_EQ(disk.is(1).number, 1u);
+    EXPECT_EQ(disk.read(2, "boot.ini"), bootIni('2'));
   }
 }
 

@@ -45,7 +45,10 @@ Location pointAt(Location location, const partition_info& target, const DiskPtr&
 
 bool holdsFolder(const PartitionPtr& partition, const Common::WString& path) {
   const auto root = partition ? partition->openRootDirectory() : nullptr;
-  return root && root->openDir(path.c_str());
+  // Our drivers open any path as a directory; only its use tells whether it is there.
+  const auto folder = root ? root->openDir(path.c_str()) : nullptr;
+  const auto entry = folder ? folder->selfEntry() : nullptr;
+  return entry && !entry->hasError();
 }
 
 }  // namespace

@@ -64,8 +64,15 @@ static std::uint32_t countNumbered(const MbrTableHolder& table, std::size_t slot
   return static_cast<std::uint32_t>(std::ranges::count_if(std::span(table.getEntries()).first(slots), isNumbered));
 }
 
+static std::uint32_t countDataPartitions(const MbrTableHolder& table, std::size_t slots) {
+  const auto isData = [](const auto& entry) { return entry.partition && isDataPartition(*entry.partition); };
+  return static_cast<std::uint32_t>(std::ranges::count_if(std::span(table.getEntries()).first(slots), isData));
+}
+
 void HolderEnumerator::assignNumbers() {
-  if (const auto* table = dynamic_cast<const MbrTableHolder*>(current_); table && !table->isRootTable()) {
+  if (const auto* table = dynamic_cast<const MbrTableHolder*>(current_); table && table->isRootTable()) {
+    counters_[1] = counters_[2] = 1 + countDataPartitions(*table, table->getEntries().size());
+  } else if (table) {
     firstInTable_ = counters_[0];
     counters_[0] += countNumbered(*table, table->getEntries().size());
   }
@@ -80,9 +87,14 @@ void HolderEnumerator::assignNumbers() {
   } else if (partition.parent && partition.parent->isContainer()) {
     partition.setNumber(0, partition.entryIndex + 1);
   }
-  if (isDataPartition(partition)) {
-    partition.assignNextNumber(1, counters_);
-    partition.assignNextNumber(2, counters_);
+  if (!isDataPartition(partition)) return;
+  // ntldr counts the primary partitions by their slots, wherever they lie, and the logical ones after them.
+  for (const unsigned scheme : {1, 2}) {
+    if (table && partition.isPrimary()) {
+      partition.setNumber(scheme, 1 + countDataPartitions(*table, partition.entryIndex));
+    } else {
+      partition.assignNextNumber(scheme, counters_);
+    }
   }
 }
 

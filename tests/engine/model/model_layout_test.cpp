@@ -66,8 +66,18 @@ TEST_F(ModelLayout, ListsHoldersInDiskOrderWithTheSystemsNumbers) {
   EXPECT_EQ(listOf(model.disk(2)), "M M P2 f P5 f M");
   EXPECT_EQ(partition(model.disk(1), 6)->getDeviceName(), u"sda6");
   EXPECT_EQ(partition(model.disk(2), 5)->getName(), u"Böse");
-  EXPECT_EQ(partition(model.disk(1), 1)->getNumber(1), 2u) << "counted in disk order";
   EXPECT_EQ(model.disk(1).getNumber(), 3u);
+}
+
+TEST_F(ModelLayout, NtldrCountsPrimaryPartitionsBySlotAndThenTheLogicalOnes) {
+  DiskImage mixed(200 * mib);
+  mixed.sfdisk(
+      "label: dos\n1: start=81920, size=2048, type=7\n2: start=2048, size=20480, type=5\n"
+      "4: start=40960, size=2048, type=7\n5: start=4096, size=2048, type=7\n");
+  TestModel model({&mixed});
+  for (const auto& [number, counted] : {std::pair(1u, 1u), {4u, 2u}, {5u, 3u}}) {
+    for (const unsigned scheme : {1, 2}) EXPECT_EQ(partition(model.disk(1), number)->getNumber(scheme), counted);
+  }
 }
 
 TEST_F(ModelLayout, GivesLogicalPartitionsTheirTableAsExtent) {
