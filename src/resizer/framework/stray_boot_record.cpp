@@ -1,6 +1,9 @@
 #include "resizer/framework/stray_boot_record.h"
 
+#include <bit>
+
 #include "fdisk/buffer.h"
+#include "fdisk/format/remains.h"
 #include "resizer/framework/boot_record.h"
 
 namespace resizer {
@@ -23,10 +26,12 @@ class Reader {
     return record;
   }
 
+  bool isBehindDisk(std::uint64_t sector) const { return sector > partition_.drive->lastSector() - partition_.start; }
+
   /// False for a sector outside the partition or the disk. One that can't be read may hold what is looked for.
   template <class T>
   bool startsWith(std::uint64_t sector, const T& bytes) {
-    if (sector >= partition_.size || sector > partition_.drive->lastSector() - partition_.start) return false;
+    if (sector >= partition_.size || isBehindDisk(sector)) return false;
     return !read(sector) || std::memcmp(buffer_.data(), &bytes, sizeof bytes) == 0;
   }
 
@@ -58,12 +63,28 @@ bool hasFat(Reader& reader, const BootRecord& boot, std::uint32_t type) {
   return false;
 }
 
-bool hasMft(Reader& reader, const BootRecord& boot, std::uint64_t clusterSectors) {
+/// Whether the record names the place where it lies, as no copy does. Older Windows counts that of a logical partition
+/// from its table. A disk's own table in front of it would be that of an image.
+bool liesWhereItSays(const GenericPartitionInfo& partition, const BootRecord& boot) {
+  const std::uint32_t hidden = boot.hiddenSectors.value();
+  if (hidden == static_cast<std::uint32_t>(partition.start)) return true;
+  if (hidden == 0 || hidden > partition.start) return false;
+  GenericPartitionInfo inFront = partition;
+  inFront.start -= hidden;
+  const std::optional<BootRecord> sector = Reader(inFront).bootRecord(0);
+  if (!sector) return false;
+  const auto table = std::bit_cast<Fdisk::Format::MbrSector>(*sector);
+  return looksLikeTable(table) && !isBootRecord(table) && !isTableOfDisk(table);
+}
+
+bool hasMft(Reader& reader, const GenericPartitionInfo& partition, const BootRecord& boot) {
   for (const std::size_t table : {48, 56}) {  // the MFT and its mirror
-    const std::uint64_t cluster = field<little_uint64_buf_t>(boot, table).value();
+    const std::uint64_t sector = field<little_uint64_buf_t>(boot, table).value() * partition.sectorsPerBlock;
+    // Windows has it far from the start. Counted from a copy, that of a sound volume can lie there, too.
+    if (reader.isBehindDisk(sector) && liesWhereItSays(partition, boot)) return true;
     for (const char* head : {"FILE", "BAAD"}) {
       const std::array<char, 4> magic = {head[0], head[1], head[2], head[3]};
-      if (reader.startsWith(cluster * clusterSectors, magic)) return true;
+      if (reader.startsWith(sector, magic)) return true;
     }
   }
   return false;
@@ -104,8 +125,7 @@ bool isStrayBootRecord(const GenericPartitionInfo& partition) {
     if (copy && copy->system == boot->system && copy->isCopyOf(*boot)) return false;
   }
   if (isFat) return !hasFat(reader, *boot, type);
-  return type == FSType::ntfs ? !hasMft(reader, *boot, partition.sectorsPerBlock)
-                              : !hasExFat(reader, *boot, partition.sectorSize);
+  return type == FSType::ntfs ? !hasMft(reader, partition, *boot) : !hasExFat(reader, *boot, partition.sectorSize);
 }
 
 }  // namespace resizer
