@@ -233,11 +233,12 @@ TEST(Conflicts, TellHowTheVolumeUnderAReservedPartitionCanComeBack) {
   older.length = older.volumeLength = 20000;
   older.rivals = {{covered.start, covered.volumeEnd()}};
   const std::pair<Common::WString, const char*> obstacles[] = {
-      {u"sda1", "delete sda1, then search again"},
+      {u"sda1", "delete sda1 with a partition editor"},
       {catalogueTexts[Text::thePartitionTable], "“fdisk”, then search again"}};
   for (const auto& [obstacle, wayOut] : obstacles) {
     covered.liesIn = obstacle;
-    EXPECT_THAT(Common::toUtf8(describeConflicts(finds)), testing::HasSubstr(wayOut));
+    for (const Common::WString& text : {describeConflicts(finds), describeCoveredFinds(finds)})
+      EXPECT_THAT(Common::toUtf8(text), testing::HasSubstr(wayOut));
   }
 }
 

@@ -185,7 +185,10 @@ void RecoveryPages::showFinds(const SearchNews& news) {
   // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
   const Common::WString gaps = describeGaps(news);
   status_->setText(gaps.empty() ? catalogueTexts[status] : catalogueTexts[status] + (u"\n" + gaps));
-  if (!isRunning) advice_->setText(catalogueTexts[adviceAfter(news, isTicking())]);
+  if (!isRunning) {
+    const Common::WString covered = isTicking() ? describeCoveredFinds(news.finds) : Common::WString();
+    advice_->setText(paragraphs({catalogueTexts[adviceAfter(news, isTicking())], covered}));
+  }
   progress_->setCurrent(isRunning ? progressBar : adviceText);
 }
 

@@ -1,6 +1,7 @@
 #include "app/wizard/recovery_texts.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "app/wizard/boot_texts.h"
 #include "common/error_codes.h"
@@ -287,6 +288,12 @@ WString describeConflicts(const std::vector<FoundPartition>& finds) {
                                     : fillText(Text::listedFind, contentsAndPlaceOf(find)));
   }
   return join(firstFew(std::move(lines)));
+}
+
+WString describeCoveredFinds(const std::vector<FoundPartition>& finds) {
+  std::vector<FoundPartition> covered;
+  std::ranges::copy_if(finds, std::back_inserter(covered), &FoundPartition::isHidden);
+  return underHeading(Text::coveredHeading, join(firstFew(listWithReasons(covered))));
 }
 
 WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
