@@ -40,6 +40,18 @@ bool isSwapFileIn(const Surroundings& around, const FoundPartition& host, const 
          hasFileAt(around.disk, host, find);
 }
 
+/// Whether the find was in use when the host no longer was, of which a partition in the table has taken a part. A file
+/// in the host has no neighbours, nor does it lie across the host's end, or where that has none.
+static bool hasOutlived(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+  if (host.doubt != FoundPartition::Doubt::overlapsPartition || around.partitionAt(host.start) || host.lastWrite == 0 ||
+      host.lastWrite + resizer::RaidUse::day >= find.lastWrite) {
+    return false;
+  }
+  if (find.crosses(host) || hasNeighbourInFront(around, find) || hasNeighbourBehind(around, find)) return true;
+  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
+  return file && file->fileSize == 0;
+}
+
 const FoundPartition* doubtfulHostOf(const Surroundings& around, const OverwrittenVolumes& overwritten,
                                      const FoundPartition& find) {
   return around.findAround(find.start, [&](const FoundPartition& host) {
@@ -48,7 +60,7 @@ const FoundPartition* doubtfulHostOf(const Surroundings& around, const Overwritt
     const bool isMostlyNewer = beginsLikePartition && overwritten.wasOverwrittenWithItsHost(host);
     if (!holdsFiles || liesInOldPlaceOf(around, find, host) || isMostlyNewer) return false;
     const holder* partition = around.partitionAt(host.start);
-    const bool isOlder = partition && !around.mayBeTooShort(*partition);
+    const bool isOlder = (partition && !around.mayBeTooShort(*partition)) || hasOutlived(around, host, find);
     const bool isLvm = host.details->fileSystem == resizer::FSType::lvm;
     return around.isGuest(find) || (isLvm && isLogicalVolume(around, find, host.start, host.volumeLength)) ||
            isSwapFileIn(around, host, find) ||
