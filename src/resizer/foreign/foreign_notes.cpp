@@ -15,6 +15,7 @@
 #include "fdisk/format/remains.h"
 #include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/guest_table.h"
+#include "resizer/foreign/lost_boot_record.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/framework/journal_copy.h"
 #include "resizer/framework/stray_boot_record.h"
@@ -445,6 +446,10 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     if (const FormerVolume ext = findFormerExt(disk, place)) formerVolumes.push_back(*ext);
   }
   if (const FormerVolume xfs = findFormerXfs(disk)) formerVolumes.push_back(*xfs);
+  if (const auto own = findVolumeWithoutBootRecord(disk)) {
+    formerVolumes.push_back(
+        {.length = own->length, .kind = Common::toUtf8(nameOfType(own->type)), .lastUse = own->lastUse});
+  }
 }
 
 void ForeignNotes::addCutOff(const GenericPartitionInfo& volume) {

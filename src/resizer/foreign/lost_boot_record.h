@@ -1,0 +1,21 @@
+// A volume of Windows that has had the whole disk and lost its boot record to a table. The copy of that still leads to
+// its files.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "fdisk/simple_disk.h"
+
+namespace resizer {
+
+struct VolumeWithoutBootRecord {
+  std::uint32_t type;
+  std::uint64_t length;   // in sectors
+  std::uint64_t lastUse;  // in seconds since 1970
+};
+
+/// Nothing when its folders are lost or don't tell when it was used, either.
+std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk);
+
+}  // namespace resizer
