@@ -58,8 +58,9 @@ static void judge(FoundPartition& find, const Surroundings& around, const Overwr
   if (!older) older = overwritten.goneRaidUnder(find);
   if (older) return set(Doubt::inForeignVolume, Common::fromUtf8(older->kind));
   if (const FoundPartition* host = doubtfulHostOf(around, overwritten, find)) {
-    // A swap file in pieces only seems to reach out of its volume.
-    if (!isSwapFileIn(around, *host, find)) noteReach(host->start, host->volumeEnd());
+    // A swap file or an image in pieces only seems to reach out of its volume.
+    if (!isSwapFileIn(around, *host, find) && !isImageIn(around, *host, find))
+      noteReach(host->start, host->volumeEnd());
     return set(Doubt::inOtherFind, host->details->label);
   }
   if (around.isGuest(find)) return set(Doubt::inForeignVolume, catalogueTexts[Text::kindDiskImage]);

@@ -40,6 +40,23 @@ bool isSwapFileIn(const Surroundings& around, const FoundPartition& host, const 
          hasFileAt(around.disk, host, find);
 }
 
+bool isImageIn(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+  const std::uint64_t birth = find.birth != 0 ? find.birth : find.lastWrite;
+  if (!host.isCertain() || !resizer::IsDetailedType(host.details->fileSystem) || birth == 0 ||
+      birth + resizer::RaidUse::day >= host.lastWrite) {
+    return false;
+  }
+  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
+  return !file || file->fileSize != 0;
+}
+
+/// An image in a certain find ends there, too.
+static std::uint64_t endOfFilesIn(const Surroundings& around, const FoundPartition& host) {
+  const FoundPartition* outer =
+      around.findAround(host.start, [&](const FoundPartition& other) { return isImageIn(around, other, host); });
+  return outer ? std::min(outer->volumeEnd(), host.volumeEnd()) : host.volumeEnd();
+}
+
 /// Whether the find was in use when the host no longer was, of which a partition in the table has taken a part. A file
 /// in the host has no neighbours, nor does it lie across the host's end, or where that has none.
 static bool hasOutlived(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
@@ -58,12 +75,15 @@ const FoundPartition* doubtfulHostOf(const Surroundings& around, const Overwritt
     const bool holdsFiles = host.details->fileSystem != resizer::FSType::linuxSwap;
     const bool beginsLikePartition = find.oldTable != 0 || isUsualStart(find.start, around.disk.sectorSize());
     const bool isMostlyNewer = beginsLikePartition && overwritten.wasOverwrittenWithItsHost(host);
-    if (!holdsFiles || liesInOldPlaceOf(around, find, host) || isMostlyNewer) return false;
+    if (!holdsFiles || liesInOldPlaceOf(around, find, host) || isMostlyNewer ||
+        find.start >= endOfFilesIn(around, host)) {
+      return false;
+    }
     const holder* partition = around.partitionAt(host.start);
     const bool isOlder = (partition && !around.mayBeTooShort(*partition)) || hasOutlived(around, host, find);
     const bool isLvm = host.details->fileSystem == resizer::FSType::lvm;
     return around.isGuest(find) || (isLvm && isLogicalVolume(around, find, host.start, host.volumeLength)) ||
-           isSwapFileIn(around, host, find) ||
+           isSwapFileIn(around, host, find) || isImageIn(around, host, find) ||
            (!host.isCertain() && !isOlder && (isSound(host) || around.looksLikeFile(find)));
   });
 }
