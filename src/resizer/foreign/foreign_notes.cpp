@@ -212,11 +212,15 @@ Measure measureF2fs(const Superblock& super) {
 }
 
 Measure measureHfsPlus(const Superblock& super) {
-  constexpr std::size_t blockSize = 40, blocks = 44, extentsTree = 208, nodeKind = 8, before = 1024;
+  constexpr std::size_t lastWrite = 20, blockSize = 40, blocks = 44, extentsTree = 208, nodeKind = 8, before = 1024;
+  constexpr std::uint64_t from1904To1970 = 2'082'844'800;
   // Only from the first header the way leads to a tree's first node.
   const std::uint64_t tree = super.number<be32>(extentsTree) * super.number<be32>(blockSize);
   if (tree < before || !super.isFollowedBy(tree - before + nodeKind, "\1\0\0\3"sv)) return std::nullopt;
-  return Extent{before, super.number<be32>(blocks) * super.number<be32>(blockSize)};
+  const std::uint64_t time = super.number<be32>(lastWrite);
+  return Extent{.before = before,
+                .length = super.number<be32>(blocks) * super.number<be32>(blockSize),
+                .lastUse = time - std::min(time, from1904To1970)};
 }
 
 Measure measureApfs(const Superblock& super) {

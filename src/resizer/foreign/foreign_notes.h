@@ -72,8 +72,8 @@ class ForeignNotes {
   std::size_t size() const { return volumes.size() + guestPartitions.size() + extVolumes.size() + lvmVolumes.size(); }
 
   std::vector<Volume> volumes;
-  /// Those of ext, XFS and Windows that have had the whole disk, mostly until it got a table. They may be long gone, and
-  /// tell of nothing but what is older than they.
+  /// Those of ext, XFS and Windows that have had the whole disk, mostly until it got a table. They may be long gone,
+  /// and tell of nothing but what is older than they.
   std::vector<Volume> formerVolumes;
   /// Start and length of what the tables of disk images name.
   std::map<std::uint64_t, std::uint64_t> guestPartitions;

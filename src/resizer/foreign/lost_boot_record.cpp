@@ -1,7 +1,7 @@
 #include "resizer/foreign/lost_boot_record.h"
 
-#include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "fdisk/buffer.h"
 #include "resizer/framework/boot_record.h"

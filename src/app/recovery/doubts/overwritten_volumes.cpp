@@ -91,7 +91,10 @@ static bool isNewer(const FoundPartition& find, const ForeignNote& note) {
   const bool erasesStart = note.erasesStart || (reachesOut && isSignedBehind);
   if (find.start == note.start && erasesStart) return true;
   const bool mayBePart = find.start >= note.start && !reachesOut;
-  return !mayBePart && note.raid.isOlderThan(find.birth);
+  if (mayBePart || note.raid.isOlderThan(find.birth)) return !mayBePart;
+  // An encrypted one may tell only when it was made. One that was copied over a part of the find was last used before.
+  const resizer::RaidUse use{.last = note.isEncrypted || find.isPartlyOverwritten ? 0 : note.lastUse};
+  return find.volumeEnd() < note.start + note.length && use.isOlderThan(find.birth);
 }
 
 SectorRange OverwrittenVolumes::restOf(const ForeignNote& note, std::uint64_t length) {
