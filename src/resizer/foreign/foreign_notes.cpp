@@ -470,6 +470,7 @@ void ForeignNotes::addCutOff(const GenericPartitionInfo& volume) {
                      .signature = volume.start,
                      .kind = Common::toUtf8(nameOfType(whole.type)),
                      .isCutOff = true,
+                     .lastUse = FindLastWrite(whole).value_or(0),
                      .obstacle = Obstacle::diskEnd});
 }
 
