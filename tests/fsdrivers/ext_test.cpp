@@ -13,6 +13,7 @@ namespace {
 
 using namespace Common::ErrorCode;
 using namespace std::string_literals;
+using testing::AnyOf;
 using testing::HasSubstr;
 
 const std::string ext2 = "mkfs.ext2 -q -b 1024";
@@ -47,6 +48,24 @@ std::uint32_t errorOfMounting(const VolumeSource& source) {
 FileTree treeByKernel(const Volume& volume) {
   const MountedFolder mounted("-o loop,ro " + volume.path());
   return treeOfFolder(mounted.path());
+}
+
+std::vector<std::string> namesIn(MountedVolume& files, const std::string& folder) {
+  std::vector<std::string> names;
+  const auto opened = files.root().openDir(Common::fromUtf8(folder + "/").c_str());
+  for (const auto entry = opened ? opened->list() : nullptr; entry && !entry->hasError(); entry->next()) {
+    names.push_back(Common::toUtf8(entry->name()));
+  }
+  return names;
+}
+
+std::uint32_t removeAll(MountedVolume& files, const std::string& folder) {
+  for (const std::string& name : namesIn(files, folder)) {
+    const std::string path = folder + "/" + name;
+    if (files.rm(path) == 0) continue;
+    if (const std::uint32_t code = removeAll(files, path)) return code;
+  }
+  return files.rmdir(folder);
 }
 
 // ---- Reading
@@ -175,6 +194,7 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       MountedVolume files(volume);
       ASSERT_EQ(files.put("/junk", noise(700'000)) | files.sync() | files.rm("/junk"), 0u);
       ASSERT_EQ(files.mkdir("/old") | files.put("/old/file", old) | files.symlink("x", "/old/link"), 0u);
+      ASSERT_EQ(files.mkdir("/old/folder") | files.mkdir("/old/folder/empty") | files.put("/old/folder/file", old), 0u);
       ASSERT_EQ(files.put("/replaced", old) | files.put("/grown", ""), 0u);
       for (const unsigned block : {0, 2, 4, 6}) ASSERT_EQ(files.write("/grown", block << 10, "piece"), 0u);
       // As many extents as a block of the map holds.
@@ -189,7 +209,7 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       ASSERT_EQ(files.write("/split", 51 << 10, "in the middle"), 0u);
       ASSERT_EQ(files.rm("/linked") | files.mv("/other", "/renamed"), 0u);
       for (char name = 'a'; name < 'f'; ++name) ASSERT_EQ(files.put("/" + std::string(250, name), contents), 0u);
-      ASSERT_EQ(files.rm("/old/file") | files.rm("/old/link") | files.rmdir("/old"), 0u);
+      ASSERT_EQ(removeAll(files, "/old"), 0u);
       ASSERT_EQ(files.mkdir("/new") | files.put("/new/file", contents) | files.symlink("x", "/new/link"), 0u);
       ASSERT_EQ(files.mkdir("/new/folder") | files.put("/new/folder/file", contents), 0u);
       ASSERT_EQ(files.mv("/new/file", "/moved") | files.put("/source", contents), 0u);
@@ -210,15 +230,54 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
           if (name != lastName) files.rm(name);
         }
         EXPECT_EQ(files.put("/after", "x"), 0u);
+        // A name may have lost its inode, or not have it yet.
+        for (const std::string folder : {"/old", "/new", "/new/folder"}) {
+          EXPECT_THAT(files.mkdir(folder), AnyOf(0u, fileExists));
+        }
+        EXPECT_EQ(removeAll(files, "/old") | removeAll(files, "/new/folder"), 0u);
       }
       cut.run("e2fsck -p {}; [ $? -lt 4 ]");
       MountedVolume files(cut);
       EXPECT_EQ(files.get(lastName), old);
       EXPECT_EQ(files.get("/grown").substr(0, pieces.size()), pieces);
       EXPECT_EQ(files.get("/split").replace(51 << 10, 1024, 1024, '\0'), extents);
-      EXPECT_THAT(files.get("/replaced"), testing::AnyOf(old, contents));
+      EXPECT_THAT(files.get("/replaced"), AnyOf(old, contents));
       EXPECT_TRUE(!files.root().openRead(u"/moved") || files.get("/moved") == contents);
     });
+  }
+}
+
+TEST(Ext, ANameWithoutItsInodeIsListedButInNobodysWay) {
+  using Change = std::function<std::uint32_t(MountedVolume&)>;
+  const struct {
+    const char* what;
+    Change change;
+    FileTree left;
+  } cases[] = {{"a file", [](MountedVolume& files) { return files.put("/d/gone", "new"); }, {{"/d/gone", "fnew"}}},
+               {"a folder", [](MountedVolume& files) { return files.mkdir("/d/gone"); }, {{"/d/gone", "d"}}},
+               {"a link", [](MountedVolume& files) { return files.symlink("x", "/d/gone"); }, {{"/d/gone", "lx"}}},
+               {"another name", [](MountedVolume& files) { return files.ln("/file", "/d/gone"); }, {{"/d/gone", "f"}}},
+               {"nothing", [](MountedVolume& files) { return removeAll(files, "/d"); }, {}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.what);
+    Volume volume(ext2, 1 << 20, 512);
+    ASSERT_EQ(MountedVolume(volume).mkdir("/d"), 0u);
+    ASSERT_EQ(MountedVolume(volume).put("/file", ""), 0u);
+    debugfs(volume, "cd d\nwrite /dev/null gone\nln gone twin\nsif gone links_count 0\nssv state 0");
+    // Only a damaged folder holds a name twice.
+    const std::uint64_t sector = 2 * numberFrom(volume, "bmap d 0");
+    std::vector<std::byte> bytes = volume.sector(sector);
+    std::string names(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    names.replace(names.find("twin"), 4, "gone");
+    std::memcpy(bytes.data(), names.data(), names.size());
+    volume.setSector(sector, bytes);
+    MountedVolume files(volume);
+    EXPECT_EQ(namesIn(files, "/d"), (std::vector<std::string>{"gone", "gone"}));
+    EXPECT_THROW(files.get("/d/gone"), MountedVolume::VolumeError);
+    EXPECT_EQ(c.change(files), 0u);
+    FileTree tree = files.tree();
+    for (const char* other : {"/d", "/file", "/lost+found"}) tree.erase(other);
+    EXPECT_EQ(differences(c.left, tree), "");
   }
 }
 

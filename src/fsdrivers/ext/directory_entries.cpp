@@ -212,8 +212,16 @@ void DirectoryEntries::InitializeDirectoryBlock(ExtfsDriver& driver, ExtfsInode&
 
 std::uint64_t DirectoryEntries::MakeRoom(std::string_view name) {
   if (!DirectoryEntry::isValidName(name) || isDotName(name)) throw FileCannotCreate();
-  const Search search = FindEntry(name);
-  if (search.found) throw FileExists();
+  Search search = FindEntry(name);
+  if (search.found) {
+    // A damaged directory may hold the name often.
+    for (std::optional<Entry> entry = search.found; entry; entry = After(*entry)) {
+      if (entry->name != name) continue;
+      if (!driver_.IsInodeGone(entry->inode)) throw FileExists();
+      Clear(*entry, WritePhase::names);
+    }
+    search = FindEntry(name);
+  }
   inode_->ClearFlags(Ext::Inode::isIndexed);
   if (search.room) return *search.room;
 

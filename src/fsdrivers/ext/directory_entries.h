@@ -31,8 +31,8 @@ class DirectoryEntries {
   std::optional<Entry> First() const { return FirstFrom(0); }
   std::optional<Entry> After(const Entry& entry) const;
 
-  /// Where a name can be added; the directory grows if it must. Throws FileCannotCreate for what is no name, and
-  /// FileExists.
+  /// Where a name can be added; the directory grows if it must. The same name of an inode that is gone makes way.
+  /// Throws FileCannotCreate for what is no name, and FileExists.
   std::uint64_t MakeRoom(std::string_view name);
   void AddEntry(std::uint64_t room, std::string_view name, std::uint32_t inode, std::uint32_t kind);
   void Redirect(const Entry& entry, std::uint32_t inode);

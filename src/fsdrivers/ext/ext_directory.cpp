@@ -122,7 +122,9 @@ InodePtr ExtfsDirectory::CreateObject(std::string_view name, NewInode wanted, st
 ExtfsDirectory::FilePtr ExtfsDirectory::CreateFile(Name name) {
   const std::string bytes = exactUtf8(name);
   const std::optional<Entry> entry = entries_.LookupName(bytes);
-  if (!entry) return driver_.OpenFileObject(CreateObject(bytes, {EntryKind::file}));
+  if (!entry || driver_.IsInodeGone(entry->inode)) {
+    return driver_.OpenFileObject(CreateObject(bytes, {EntryKind::file}));
+  }
   if (KindOf(*entry) != EntryKind::file) throw FileCannotCreate();
   return OpenFile(*entry);
 }
@@ -138,7 +140,7 @@ void ExtfsDirectory::CreateSymbolicLink(Name name, const Common::WString& target
   const std::string bytes = exactUtf8(name), targetBytes = exactUtf8(target);
   if (isDotName(bytes) || target.empty()) throw FileCannotCreate();
   const std::optional<Entry> entry = entries_.LookupName(bytes);
-  if (!entry) {
+  if (!entry || driver_.IsInodeGone(entry->inode)) {
     CreateObject(bytes, {EntryKind::linkToFile}, targetBytes);
     return;
   }
@@ -199,6 +201,7 @@ void ExtfsDirectory::ReplaceContents(Name name, Name source) {
 void ExtfsDirectory::RemoveEntry(Name name, bool isDirectory) {
   if (isDotName(Common::toUtf8(name))) throw FileIsDirectory();
   const Entry entry = Find(name);
+  if (driver_.IsInodeGone(entry.inode)) return entries_.Clear(entry, WritePhase::names);  // whatever it was
   if ((KindOf(entry) == EntryKind::directory) != isDirectory) throw FileIsDirectory();
   const InodePtr inode = driver_.GetInode(entry.inode);
   if (ExtfsInodeCache::IsInUse(inode)) throw FileInUse();

@@ -321,6 +321,11 @@ InodePtr ExtfsDriver::CreateInode(const NewInode& wanted) {
   return inodes_.CreateCachedInode(GetInodeAllocator().AllocateObject(wanted.kind), wanted);
 }
 
+bool ExtfsDriver::IsInodeGone(std::uint32_t index) {
+  const InodePlace place = GetInodeBlock(index);
+  return place.block.load<Inode>(place.offset).links.value() == 0;
+}
+
 ExtfsDriver::InterimInode& ExtfsDriver::GetInterimInode(std::uint32_t index) {
   if (interimInodes_.empty()) FreeLater(firstInodeUnit + index, 0);  // so that FreeNow() comes when all names are there
   return interimInodes_.try_emplace(index, InterimInode{GetInodeBlock(index)}).first->second;

@@ -108,6 +108,9 @@ class ExtfsDriver final : public FileSystemDriverPosix {
   bool IsInodeExcluded(std::uint32_t index) const;
   InodePtr GetInode(std::uint32_t index) { return inodes_.GetCachedInode(index); }
   InodePtr CreateInode(const NewInode& wanted);
+  /// A power cut can leave the name of such an inode. It stays listed, or nobody would miss the file. But it can be
+  /// removed, and what is made under it takes its place.
+  bool IsInodeGone(std::uint32_t index);
 
   // A power cut between an inode and its name leaves an inode that only a person can have cleared at the next boot. So
   // until its new name is on the disk, or its old one gone from there, the disk gets an empty file in its place, which

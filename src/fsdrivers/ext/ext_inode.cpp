@@ -232,7 +232,8 @@ void ExtfsInode::Unlink() {
   const std::uint32_t kind = GetKind();
   const std::uint16_t links = GetLinkField();
   if (index_ == rootIndex) throw FileCorrupt();
-  if (IsDirectory() && links != 2 && links != manyLinks) throw FileIsDirectory();
+  // After a power cut an empty one may still count the folders that were in it.
+  if (IsDirectory() && links < 2) throw FileIsDirectory();
   if (!IsDirectory() && links > 1) {
     driver_.KeepLinks(index_, links);
     return DropLink();
