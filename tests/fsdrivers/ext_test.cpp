@@ -281,6 +281,17 @@ TEST(Ext, ANameWithoutItsInodeIsListedButInNobodysWay) {
   }
 }
 
+TEST(Ext, FoldersAreMadeAndRemovedWithoutAWriteBackEach) {
+  Volume volume(ext4, 8 << 20, 512);
+  TestDisk disk(volume);
+  MountedVolume files(disk.source());
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(files.mkdir("/" + std::to_string(i)), 0u);
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(files.rmdir("/" + std::to_string(i)), 0u);
+  ASSERT_EQ(files.sync(), 0u);
+  EXPECT_LT(disk.syncs, 20u);
+  EXPECT_EQ(extJudges.complaints(volume), "");
+}
+
 TEST(Ext, AnImageOfSomeFilesShowsOnlyThose) {
   Volume volume(ext2, 1 << 20, 512);
   debugfs(volume, "mkdir twelve\nmkdir thirteen");

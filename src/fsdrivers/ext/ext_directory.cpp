@@ -208,10 +208,7 @@ void ExtfsDirectory::RemoveEntry(Name name, bool isDirectory) {
   if (inode->IsDirectory() != isDirectory || (isDirectory && DirectoryEntries(driver_, inode).First())) {
     throw FileIsDirectory();
   }
-  if (isDirectory) {
-    entries_.inode().RequireSpareLink();
-    driver_.ShowInodes();  // what was in it must go first
-  }
+  if (isDirectory) entries_.inode().RequireSpareLink();
   inode->Unlink();
   entries_.Clear(entry, WritePhase::names);
   if (isDirectory) entries_.inode().DropLink();
