@@ -195,7 +195,8 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       ASSERT_EQ(files.put("/junk", noise(700'000)) | files.sync() | files.rm("/junk"), 0u);
       ASSERT_EQ(files.mkdir("/old") | files.put("/old/file", old) | files.symlink("x", "/old/link"), 0u);
       ASSERT_EQ(files.mkdir("/old/folder") | files.mkdir("/old/folder/empty") | files.put("/old/folder/file", old), 0u);
-      ASSERT_EQ(files.put("/replaced", old) | files.put("/grown", ""), 0u);
+      ASSERT_EQ(files.put("/replaced", old) | files.put("/grown", "") | files.symlink(std::string(90, 'o'), "/link"),
+                0u);
       for (const unsigned block : {0, 2, 4, 6}) ASSERT_EQ(files.write("/grown", block << 10, "piece"), 0u);
       // As many extents as a block of the map holds.
       ASSERT_EQ(files.put("/split", "") | files.put("/linked", old) | files.ln("/linked", "/other"), 0u);
@@ -207,7 +208,8 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       MountedVolume files(disk.source());
       ASSERT_EQ(files.write("/grown", 20 << 10, "more than the inode has room for"), 0u);
       ASSERT_EQ(files.write("/split", 51 << 10, "in the middle"), 0u);
-      ASSERT_EQ(files.rm("/linked") | files.mv("/other", "/renamed"), 0u);
+      ASSERT_EQ(files.rm("/linked") | files.mv("/other", "/renamed") | files.symlink(std::string(99, 'n'), "/link"),
+                0u);
       for (char name = 'a'; name < 'f'; ++name) ASSERT_EQ(files.put("/" + std::string(250, name), contents), 0u);
       ASSERT_EQ(removeAll(files, "/old"), 0u);
       ASSERT_EQ(files.mkdir("/new") | files.put("/new/file", contents) | files.symlink("x", "/new/link"), 0u);
@@ -239,6 +241,7 @@ TEST(Ext, APowerCutLeavesWhatTheCheckAtBootMendsAndTheOldContentsOfFiles) {
       cut.run("e2fsck -p {}; [ $? -lt 4 ]");
       MountedVolume files(cut);
       EXPECT_EQ(files.get(lastName), old);
+      EXPECT_THAT(files.tree().at("/link"), AnyOf("l" + std::string(90, 'o'), "l" + std::string(99, 'n')));
       EXPECT_EQ(files.get("/grown").substr(0, pieces.size()), pieces);
       EXPECT_EQ(files.get("/split").replace(51 << 10, 1024, 1024, '\0'), extents);
       EXPECT_THAT(files.get("/replaced"), AnyOf(old, contents));

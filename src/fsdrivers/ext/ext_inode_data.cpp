@@ -230,19 +230,19 @@ std::uint64_t ExtfsInode::BlocksForSymlink(std::string_view target, std::uint32_
 void ExtfsInode::SetSymlinkTarget(std::string_view target) {
   if (record_.type() != Inode::symbolicLink || target.empty()) throw FileCorrupt();
   const std::uint32_t blockSize = driver_.layout().blockSize;
-  if (BlocksForSymlink(target, blockSize) == 0) {
-    if (HasDataBlocks()) RemoveBlocks(0, processor().GetMaxBlocks());
+  const std::uint64_t blocks = BlocksForSymlink(target, blockSize);
+  driver_.GatherSpace(blocks);
+  driver_.GetBlockAllocator().Require(blocks);  // before the old target goes
+  // Never over the old one: the check at boot stops at a link whose length isn't its target's.
+  if (HasDataBlocks()) RemoveBlocks(0, processor().GetMaxBlocks());
+  if (blocks == 0) {
     Edit([&](Inode& record) {
       record.flags = record.flags.value() & ~Inode::hasExtents;
       record.blocks = {};
       std::memcpy(record.map().data(), target.data(), target.size());
     });
   } else {
-    if (!HasDataBlocks()) {
-      driver_.GatherSpace(1);
-      driver_.GetBlockAllocator().Require(1);  // before the old target goes
-      Edit([&](Inode& record) { processor().InitializeMap(record.map()); });
-    }
+    Edit([&](Inode& record) { processor().InitializeMap(record.map()); });
     driver_.WriteBlockRange(MapBlockForWrite(0), 0, std::as_bytes(std::span(target)), blockSize - target.size());
   }
   WriteSizeField(target.size());
