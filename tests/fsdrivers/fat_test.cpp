@@ -338,17 +338,20 @@ TEST(Fat, AVolumeThatWasNotShutDownIsChangedUnlessFilesShareClusters) {
   const struct {
     const char* what;
     std::uint32_t cluster, next, ofChanging;
+    std::uint64_t mark = 37;
+    std::uint32_t marked = 1;
   } cases[] = {{"all is as it should be", 2, 0xFFFF, 0},
                {"a directory that counts as free", 2, 0, 0},
                {"a file that counts as free", 3, 0, 0},
-               {"a file that runs on through another", 3, 4, fileWriteProtected}};
+               {"a file that runs on through another", 3, 4, fileWriteProtected},
+               {"the same, and only the table is marked", 3, 4, fileWriteProtected, table + 3, 0x7F}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.what);
     Volume volume = smallFat16();
     ASSERT_EQ(MountedVolume(volume).mkdir("/D"), 0u);
     for (const char* name : {"/D/F", "/D/G"}) ASSERT_EQ(MountedVolume(volume).put(name, name), 0u);
     patch(volume, table + 2 * c.cluster, c.next, 2);
-    patch(volume, 37, 1, 1);
+    patch(volume, c.mark, c.marked, 1);
     TestDisk disk(volume);
     MountedVolume files(disk.source());
     EXPECT_EQ(files.put("/NEW", "new"), c.ofChanging);

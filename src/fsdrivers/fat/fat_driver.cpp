@@ -158,8 +158,8 @@ void FATDriver::FreeNow(std::uint64_t first, std::uint64_t count) {
 
 bool FATDriver::HasCheckMark() {
   const BootSector::Description description = bootSector().description();
-  // That byte is boot code on the oldest volumes.
-  return description.hasState() ? description.state & description.checkIsDue : table_->HasCheckMark();
+  // That byte is boot code on the oldest volumes. And some systems only mark the table.
+  return (description.hasState() && description.state & description.checkIsDue) || table_->HasCheckMark();
 }
 
 void FATDriver::CheckWritable() {
