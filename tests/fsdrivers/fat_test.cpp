@@ -361,6 +361,29 @@ TEST(Fat, AVolumeThatWasNotShutDownIsChangedUnlessFilesShareClusters) {
   }
 }
 
+TEST(Fat, APowerCutWhileAFileMovesIntoAFolderThatGrowsLeavesItWhole) {
+  for (const char* make : {"mkfs.fat -F 16 -s 2", "mkfs.fat -F 32 -s 1"}) {
+    SCOPED_TRACE(make);
+    Volume volume = makeVolume(make, 34 << 20), cut(34 << 20);
+    const std::string contents = noise(3000);
+    {
+      MountedVolume files(volume);
+      // Of two files that share clusters fsck.fat empties the second.
+      ASSERT_EQ(files.mkdir("/b") | files.mkdir("/a") | files.put("/a/moved", contents), 0u);
+      // The next name in there needs another cluster.
+      for (int i = 0; i < 29; ++i) ASSERT_EQ(files.put("/b/" + std::to_string(i), ""), 0u);
+    }
+    TestDisk disk(volume);
+    ASSERT_EQ(MountedVolume(disk.source()).mv("/a/moved", "/b/moved"), 0u);
+    atEveryCut(disk, [&] {
+      runTool("cp " + volume.path() + " " + cut.path());
+      cut.run("fsck.fat -a {} || true");
+      FileTree tree = MountedVolume(cut).tree();
+      EXPECT_TRUE(tree["/a/moved"] == "f" + contents || tree["/b/moved"] == "f" + contents);
+    });
+  }
+}
+
 TEST(Fat, NeverFreesTheRootForAFileThatRunsIntoIt) {
   Volume volume = smallFat32();
   ASSERT_EQ(MountedVolume(volume).put("/F", "f"), 0u);

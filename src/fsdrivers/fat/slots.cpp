@@ -78,11 +78,17 @@ std::uint32_t Slots::AllocateEntries(std::span<const Entry> entries) {
   const std::uint32_t first = findRoom(static_cast<std::uint32_t>(entries.size()));
   const std::uint32_t end = first + static_cast<std::uint32_t>(entries.size());
   if (end > capacity_ && (isFixed_ || end > most)) throw FileCannotCreate();
-  while (end > capacity_) grow();
+  if (end > capacity_) {
+    while (end > capacity_) grow();
+    // What is put into a new cluster reaches the disk before its time. Of a file that moves it would be a second name.
+    if (entries.back().cluster(driver_.geometry().isFat32()) != 0) driver_.WriteBackDirtyBlocks();
+  }
 
-  // What follows the end mark may be anything.
-  if (end > size() && end < capacity_) write(end, Entry{}, WritePhase::names);
-  for (std::uint32_t index = first; index < end; ++index) write(index, entries[index - first], WritePhase::names);
+  // What follows the end mark may be anything. And the entry itself comes last: Linux finds it also behind an end mark.
+  if (end > size() && end < capacity_) write(end, Entry{}, WritePhase::records);
+  for (std::uint32_t index = first; index < end; ++index) {
+    write(index, entries[index - first], index + 1 == end ? WritePhase::names : WritePhase::records);
+  }
   entries_.resize(std::max(size(), end));
   std::ranges::copy(entries, entries_.begin() + first);
   return end - 1;
