@@ -361,6 +361,31 @@ TEST(Fat, AVolumeThatWasNotShutDownIsChangedUnlessFilesShareClusters) {
   }
 }
 
+TEST(Fat, TheRestOfAFileThatBreaksOffIsKeptFromOtherFilesIfAllOfItCanBeThere) {
+  const struct {
+    std::uint32_t size;
+    bool isKept;
+  } cases[] = {{5 * 512, true}, {5 * 512 + 1, false}, {0x7FFFFFFF, false}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.size);
+    Volume volume = smallFat16();
+    const std::string contents = noise(5 * 512);
+    ASSERT_EQ(MountedVolume(volume).put("/F", contents), 0u);
+    ASSERT_EQ(MountedVolume(volume).put("/BEHIND", "b"), 0u);
+    for (std::uint32_t cluster = 3; cluster <= 6; ++cluster) patch(volume, table + 2 * cluster, 0, 2);
+    patch(volume, root + 28, c.size, 4);
+    patch(volume, 37, 1, 1);
+    MountedVolume files(volume);
+    EXPECT_EQ(files.put("/NEW", noise(5 << 20, 2)), fileNoSpace);
+    ASSERT_EQ(files.sync(), 0u);
+    std::string onDisk;
+    for (std::uint64_t sector = 67; sector < 67 + 5; ++sector) {
+      for (const std::byte byte : volume.sector(sector)) onDisk += static_cast<char>(byte);
+    }
+    EXPECT_EQ(onDisk == contents, c.isKept);
+  }
+}
+
 TEST(Fat, APowerCutWhileAFileMovesIntoAFolderThatGrowsLeavesItWhole) {
   for (const char* make : {"mkfs.fat -F 16 -s 2", "mkfs.fat -F 32 -s 1"}) {
     SCOPED_TRACE(make);

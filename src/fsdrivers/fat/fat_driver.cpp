@@ -185,7 +185,7 @@ bool FATDriver::SetCheckMark(bool marked) {
   } else {
     table_->SetCheckMark(marked);
   }
-  for (const std::uint32_t cluster : unmarked_) table_->SetEntry(cluster, FATHandler::endOfChain);
+  for (const ClusterRun& run : unmarked_) take(run);
   GetBlocks(0, 1).store(0, boot, WritePhase::allocation);
   return wasMarked;
 }

@@ -73,7 +73,7 @@ class FATDriver final : public FileSystemDriverWindows {
   const std::uint64_t filterBits_;
   std::unique_ptr<FATHandler> table_;
   std::optional<bool> isTableWhole_;           // as the volume was found, but for the marks that are missing:
-  std::vector<std::uint32_t> unmarked_;        // clusters in use, marked with the first change
+  std::vector<ClusterRun> unmarked_;           // clusters in use, marked with the first change
   std::optional<std::uint32_t> freeClusters_;  // without those that wait to be freed
   std::uint32_t nextFree_ = resizer::Fat::Geometry::firstCluster;
 };
