@@ -5,13 +5,13 @@
 #include <boost/endian/buffers.hpp>
 #include <cstddef>
 #include <optional>
-#include <span>
+#include <string>
 #include <vector>
 
 #include "common/byte_view.h"
-#include "fdisk/buffer.h"
 #include "fdisk/simple_disk.h"
 #include "resizer/ext/checksums.h"
+#include "resizer/foreign/read_sectors.h"
 
 namespace resizer {
 
@@ -20,7 +20,6 @@ namespace {
 using boost::endian::little_uint16_buf_t;
 using boost::endian::little_uint32_buf_t;
 using boost::endian::little_uint64_buf_t;
-using Bytes = std::vector<std::byte>;
 
 struct BtrfsSuperblock {
   static constexpr std::uint64_t place = 64 << 10;
@@ -100,8 +99,8 @@ class BtrfsReader {
   BtrfsReader(Fdisk::SimpleDisk& disk, std::uint64_t start) : disk_(disk), start_(start) {}
 
   std::uint64_t readLastUse() {
-    const Bytes bytes = read(BtrfsSuperblock::place, 4096);
-    const auto super = Common::ByteView(bytes).at<BtrfsSuperblock>(0);
+    const std::string bytes = readSectors(disk_, start_ + BtrfsSuperblock::place, 4096);
+    const auto super = Common::ByteView(bytes.data(), bytes.size()).at<BtrfsSuperblock>(0);
     if (!super || super->nodeSize.value() < 4096 || super->nodeSize.value() > 65536) return 0;
     nodeSize_ = super->nodeSize.value();
     hasKnownChecksums_ = super->checksumType.value() == 0;
@@ -129,18 +128,6 @@ class BtrfsReader {
     std::uint64_t first, length, place;
   };
 
-  /// Empty when it can't be read.
-  Bytes read(std::uint64_t place, std::uint64_t length) const {
-    const std::uint64_t size = disk_.sectorSize(), first = (start_ + place) / size, count = length / size;
-    if ((start_ + place) % size != 0 || count == 0 || first > disk_.lastSector() ||
-        count > disk_.lastSector() + 1 - first) {
-      return {};
-    }
-    Fdisk::AlignedBuffer buffer(count * size);
-    if (disk_.io(IoOp::Read, first, buffer.data(), count).failed()) return {};
-    return {buffer.data(), buffer.data() + count * size};
-  }
-
   void readFirstChunks(const BtrfsSuperblock& super) {
     const Common::ByteView bytes(super.firstChunks);
     const std::uint64_t end = std::min<std::uint64_t>(super.firstChunksSize.value(), super.firstChunks.size());
@@ -166,23 +153,24 @@ class BtrfsReader {
     }
   }
 
-  Bytes readNode(std::uint64_t address) const {
+  std::string readNode(std::uint64_t address) const {
     unsigned tries = 0;
     for (const Piece& piece : pieces_) {
       const std::uint64_t offset = address - piece.first;
       if (offset >= piece.length) continue;
       if (tries++ == mostCopies) break;
-      Bytes bytes = read(piece.place + offset, nodeSize_);
-      const auto node = Common::ByteView(bytes).at<BtrfsNode>(0);
-      if (node && node->ownPlace.value() == address && isIntact(bytes)) return bytes;
+      std::string bytes = readSectors(disk_, start_ + piece.place + offset, nodeSize_);
+      const Common::ByteView view(bytes.data(), bytes.size());
+      const auto node = view.at<BtrfsNode>(0);
+      if (node && node->ownPlace.value() == address && isIntact(view)) return bytes;
     }
     return {};
   }
 
-  bool isIntact(const Bytes& node) const {
+  bool isIntact(Common::ByteView node) const {
     constexpr std::size_t checksumLength = 32;
-    const std::uint32_t sum = ~Ext::crc32c(Ext::crc32cStart, std::span(node).subspan(checksumLength));
-    return !hasKnownChecksums_ || Common::ByteView(node).at<little_uint32_buf_t>(0)->value() == sum;
+    const std::uint32_t sum = ~Ext::crc32c(Ext::crc32cStart, node.part(checksumLength).bytes());
+    return !hasKnownChecksums_ || node.at<little_uint32_buf_t>(0)->value() == sum;
   }
 
   /// Calls the visitor for each item of the tree, but leaves out what hasn't changed since the last use that is known.
@@ -190,8 +178,8 @@ class BtrfsReader {
   template <class Visitor>
   void visit(std::uint64_t address, unsigned levelAbove, const Visitor& visitor) {
     if (!isWhole_) return;
-    const Bytes bytes = ++nodes_ <= mostNodes ? readNode(address) : Bytes();
-    const Common::ByteView view(bytes);
+    const std::string bytes = ++nodes_ <= mostNodes ? readNode(address) : std::string();
+    const Common::ByteView view(bytes.data(), bytes.size());
     const auto node = view.at<BtrfsNode>(0);
     isWhole_ = node && node->level < levelAbove;
     if (!isWhole_) return;

@@ -16,6 +16,7 @@
 #include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/guest_table.h"
 #include "resizer/foreign/lost_boot_record.h"
+#include "resizer/foreign/read_sectors.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/framework/journal_copy.h"
 #include "resizer/framework/stray_boot_record.h"
@@ -52,22 +53,9 @@ struct Superblock {
   }
   /// What stands so many bytes farther on, as far as its sector goes. Empty when that can't be read.
   std::string readBehind(std::uint64_t distance) const {
-    const std::uint64_t sector = (place + distance) / disk.sectorSize(),
-                        offset = (place + distance) % disk.sectorSize();
-    Fdisk::AlignedBuffer buffer(disk.sectorSize());
-    if (sector > disk.lastSector() || disk.io(IoOp::Read, sector, buffer.data(), 1).failed()) return {};
-    return {reinterpret_cast<const char*>(buffer.data()) + offset, disk.sectorSize() - offset};
-  }
-  /// Whole sectors, so many bytes farther on. Empty when they can't be read.
-  std::string readBehind(std::uint64_t distance, std::uint64_t length) const {
-    const std::uint64_t size = disk.sectorSize(), sector = (place + distance) / size, count = length / size;
-    if ((place + distance) % size != 0 || count == 0 || sector > disk.lastSector() ||
-        count > disk.lastSector() + 1 - sector) {
-      return {};
-    }
-    Fdisk::AlignedBuffer buffer(count * size);
-    if (disk.io(IoOp::Read, sector, buffer.data(), count).failed()) return {};
-    return {reinterpret_cast<const char*>(buffer.data()), count * size};
+    const std::uint64_t offset = (place + distance) % disk.sectorSize();
+    const std::string sector = readSectors(disk, place + distance - offset, disk.sectorSize());
+    return sector.empty() ? sector : sector.substr(offset);
   }
   bool isFollowedBy(std::uint64_t distance, std::string_view text) const {
     return readBehind(distance).starts_with(text);
@@ -109,7 +97,7 @@ bool hasLostKeys(const Superblock& super) {
   const std::uint64_t header = super.number<be64>(size);
   if (super.number<be16>(version) != 2 || header <= textPlace || header > largestHeader) return false;
   const bool isFirst = super.number<be64>(ownPlace) == 0;
-  const std::string text = super.readBehind(textPlace, header - textPlace);
+  const std::string text = readSectors(super.disk, super.place + textPlace, header - textPlace);
   if (isFirst && !text.starts_with('{') && !super.isFollowedBy(header, "SKUL\xBA\xBE")) return true;
   constexpr std::string_view name = "\"keyslots_size\":\"";
   const std::size_t place = text.find(name);
@@ -118,7 +106,7 @@ bool hasLostKeys(const Superblock& super) {
   room = std::min(room, mostRead);
   const std::uint64_t firstKey = isFirst ? 2 * header : header;
   for (std::uint64_t done = 0; done < room; done += step) {
-    const std::string keys = super.readBehind(firstKey + done, std::min(step, room - done));
+    const std::string keys = readSectors(super.disk, super.place + firstKey + done, std::min(step, room - done));
     for (std::size_t piece = 0; piece < keys.size(); piece += pieceSize) {
       if (isInTheClear(std::string_view(keys).substr(piece, pieceSize))) return true;
     }
@@ -283,7 +271,7 @@ std::uint64_t measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyt
   constexpr std::size_t blockSize = 4, blocks = 8, blocksInGroup = 84, sectorSize = 102, ownGroup = 8;
   constexpr std::uint64_t length = 1 << 20, largestSector = 32 << 10;
   const std::uint64_t start = mebibyte * length;
-  const std::string read = Superblock{disk, Common::ByteView({}), 0}.readBehind(start, length + 2 * largestSector);
+  const std::string read = readSectors(disk, start, length + 2 * largestSector);
   for (std::uint64_t offset = 0; offset < length && !read.empty(); offset += pieceSize) {
     const Superblock super{disk, Common::ByteView(read.data() + offset, pieceSize), start + offset};
     if (!super.has(0, "XFSB") || super.number<be16>(sectorSize) > largestSector) continue;
