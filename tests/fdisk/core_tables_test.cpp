@@ -1157,6 +1157,28 @@ TEST(CoreTables, AGptIsGoneWhereItsHeaderCouldNotBeRead) {
   }
 }
 
+TEST(CoreTables, ADiskStaysAsItIsWhereAHeaderOfItsGptTakesNoWrite) {
+  struct WornDisk : DiskImage {
+    using DiskImage::DiskImage;
+    Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+      const bool isHit = operation == IoOp::Write && worn >= first && worn < first + count;
+      return isHit ? Common::ErrorRecord::createSystemStatus(29) : DiskImage::io(operation, first, buffer, count);
+    }
+    std::uint64_t worn = sectors;
+  };
+  for (const std::uint64_t worn : {std::uint64_t{1}, sectors - 1}) {
+    SCOPED_TRACE(worn);
+    WornDisk disk(sectors);
+    partition(disk, gpt);
+    disk.worn = worn;
+    disk.forgetWrites();
+    CoreBench core({&disk});
+    EXPECT_NE(core.clear(), 0u);
+    EXPECT_NE(core.label(Scheme::mbr), 0u);
+    EXPECT_TRUE(disk.writes().empty());
+  }
+}
+
 TEST(CoreTables, PartitionsThatAreNewerThanAMemberChangeAsEver) {
   for (const std::string table : {"2048,8000", "label: gpt\ntable-length: 16\n2048,8000"}) {
     SCOPED_TRACE(table);

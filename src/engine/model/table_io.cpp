@@ -282,7 +282,8 @@ Error GptTableHolder::write() {
 Error GptTableHolder::destroyStructure() {
   Medium medium(*disk);
   MbrTableHolder* mbr = disk->getMbrTableHolder();
-  Error error = mbr ? mbr->destroyStructure() : Error();
+  Error error = Gpt::checkErasable(medium);
+  if (error.ok() && mbr) error = mbr->destroyStructure();
   return error.ok() ? Gpt::eraseHeaders(medium) : error;
 }
 

@@ -526,25 +526,38 @@ Gpt::CopyState Gpt::examine(SimpleDisk& disk, std::uint64_t place) {
   return isSigned ? CopyState::badHeader : CopyState::missing;
 }
 
-Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
+Common::Error Gpt::findErasableHeaders(SimpleDisk& disk, std::vector<std::uint64_t>& headers) {
+  const std::optional<Gpt> gpt = read(disk);
   std::vector<std::uint64_t> places = findHeadersInFront(disk);
   places.push_back(disk.lastSector());
-  AlignedBuffer buffer(disk.sectorSize());
-  const auto canBeRead = [&](std::uint64_t place) { return disk.io(IoOp::Read, place, buffer.data(), 1).ok(); };
-  if (const std::optional<Gpt> gpt = read(disk)) {
-    places.push_back(gpt->backupHeader());
-    // A header that can't be read may come back. It goes first, while the other copy still tells of it.
-    for (const std::uint64_t place : {primaryPlace, gpt->backupHeader()}) {
-      if (place == 0 || canBeRead(place)) continue;
-      if (Common::Error error = eraseHeader(disk, place); error.failed()) return error;
-    }
-  }
+  if (gpt && gpt->backupHeader() != 0) places.push_back(gpt->backupHeader());
   places.push_back(primaryPlace);
+  AlignedBuffer buffer(disk.sectorSize());
   for (const std::uint64_t place : places) {
-    // Damaged ones go, too: tools would offer to mend them.
-    const bool isThere =
-        place != 0 && canBeRead(place) && std::memcmp(buffer.data(), signature.data(), signature.size()) == 0;
-    if (!isThere) continue;
+    Common::Error error;
+    if (disk.io(IoOp::Read, place, buffer.data(), 1).failed()) {
+      // A header that can't be read may come back. It goes first, while the other copy still tells of it.
+      const bool isHeader = gpt && (place == primaryPlace || place == gpt->backupHeader());
+      if (isHeader) error = eraseHeader(disk, place);
+    } else if (std::memcmp(buffer.data(), signature.data(), signature.size()) == 0) {
+      // Damaged ones go, too: tools would offer to mend them.
+      headers.push_back(place);
+      error = writeKept(disk, place, buffer.data(), 1);
+    }
+    if (error.failed()) return error;
+  }
+  return {};
+}
+
+Common::Error Gpt::checkErasable(SimpleDisk& disk) {
+  std::vector<std::uint64_t> headers;
+  return findErasableHeaders(disk, headers);
+}
+
+Common::Error Gpt::eraseHeaders(SimpleDisk& disk) {
+  std::vector<std::uint64_t> headers;
+  if (Common::Error error = findErasableHeaders(disk, headers); error.failed()) return error;
+  for (const std::uint64_t place : headers) {
     if (Common::Error error = eraseHeader(disk, place); error.failed()) return error;
   }
   return disk.sync();

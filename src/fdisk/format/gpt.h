@@ -79,9 +79,11 @@ class Gpt {
   enum class CopyState { missing, badHeader, badEntries, good };
   /// Of the copy whose header belongs in this sector.
   static CopyState examine(SimpleDisk& disk, std::uint64_t place);
-  /// Makes the disk one without a GPT, and reads back whether it is. The entries stay where they are. A header that can
-  /// neither be read nor written leaves the other copy as it is, so that each attempt fails.
+  /// Makes the disk one without a GPT, and reads back whether it is. The entries stay where they are. A header that
+  /// takes no write leaves the other copy as it is, so that each attempt fails.
   [[nodiscard]] static Common::Error eraseHeaders(SimpleDisk& disk);
+  /// Fails where that would, before anything else is given up for it.
+  [[nodiscard]] static Common::Error checkErasable(SimpleDisk& disk);
 
   std::uint64_t firstUsable() const { return header_.firstUsable.value(); }
   std::uint64_t lastUsable() const { return header_.lastUsable.value(); }
@@ -135,6 +137,8 @@ class Gpt {
   static std::optional<Gpt> readHeader(SimpleDisk& disk, std::uint64_t place);
   static std::optional<Gpt> readCopy(SimpleDisk& disk, std::uint64_t place);
   static std::vector<std::uint64_t> findHeadersInFront(SimpleDisk& disk);
+  /// Writes each as it is.
+  static Common::Error findErasableHeaders(SimpleDisk& disk, std::vector<std::uint64_t>& headers);
   static std::vector<std::uint64_t> findPlacesBetween(SimpleDisk& disk);
   static std::optional<Gpt> readBackup(SimpleDisk& disk);
   static std::optional<Gpt> readBackupElsewhere(SimpleDisk& disk, const std::optional<Gpt>& damaged);

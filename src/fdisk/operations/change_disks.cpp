@@ -4,6 +4,7 @@
 #include <exception>
 
 #include "fdisk/core_errors.h"
+#include "fdisk/format/gpt.h"
 #include "fdisk/format/whole_disk_member.h"
 #include "fdisk/operations/clear_disk.h"
 #include "fdisk/operations/volume.h"
@@ -68,6 +69,8 @@ void changeWholeDisk(Utility::DiskLocker& locker, std::uint32_t diskId, const st
   changeDisks(locker, [&] {
     Disk& disk = *computer.disks().at(diskId);
     throwIfFailed(disk.checkUnused(0, disk.simpleDisk().lastSector() + 1));
+    // Sector 0 changes first, and a disk without partitions would keep a GPT that names some.
+    throwIfFailed(Format::Gpt::checkErasable(disk.simpleDisk()));
     change();
   });
 }
