@@ -10,6 +10,7 @@
 #include "engine/model/holders.h"
 #include "engine/model/notify.h"
 #include "engine/model/stddisk.h"
+#include "engine/user_operation.h"
 #include "resizer/errors.h"
 #include "resizer/fs_type.h"
 #include "support/volume.h"
@@ -442,6 +443,14 @@ TEST(ApiMovesThatEnd, LeaveNoHalfCopyThatLooksWhole) {
   EXPECT_EQ(disks.second.sector(10240), std::vector<std::byte>(512));
 }
 
+struct Unwanted : UserOperation {
+  void apply() override {}
+  std::uint64_t describe(Common::WString&) override { return 0; }
+  void undo() override {}
+  void commit() override { ADD_FAILURE() << "it may cost the original"; }
+  void discard() override {}
+};
+
 /// What the zeros stand for may have been the file system's own, so it isn't called whole. All else is done, but
 /// nothing that costs the only original.
 TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
@@ -468,6 +477,9 @@ TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
       {copyOfA,
        {{Do::selectDisk, ownDisk}, {Do::cleanDisk, 0}},
        "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
+      {copyOfA,
+       {{Do::runUserOperation, reinterpret_cast<std::uint64_t>(new Unwanted)}},
+       "1:8192,4096=A 2:40960,4096=B | 1:2048,8192=Z 2:10240,4096=?"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(&each - cases);
@@ -488,7 +500,7 @@ TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
     EXPECT_EQ(disks.marks(), each.result);
     EXPECT_TRUE(end.find(resizer::ErrorCode::readFailed).failed());
     ASSERT_EQ(told.size(), each.last.empty() ? 1u : 2u);
-    EXPECT_THAT(told.front(), HasSubstr(each.last.empty() ? "Have its file system" : "its copy isn't whole"));
+    EXPECT_THAT(told.front(), HasSubstr(each.last.empty() ? "Have its file system" : "isn't whole"));
     EXPECT_THAT(told.back(), HasSubstr("Have its file system checked"));
     const bool isMoved = &each - cases < 3;
     const DiskImage& disk = isMoved ? disks.first : disks.second;

@@ -9,6 +9,7 @@
 #include "engine/model/locks.h"
 #include "engine/model/model.h"
 #include "engine/queue/commit.h"
+#include "engine/queue/disk_changes.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
@@ -39,6 +40,8 @@ static void runUserOperation(EngineState& state, CommandCall& call) {
   UserOperation* operation = userOperationOf(call.argument);
   if (!operation) return;
   if (state.directMode) {
+    state.lastError = checkAllUnneeded(state);
+    if (state.lastError.failed()) return;
     Engine::callEventHook(Code::runUserOperation);
     operation->commit();
   } else if (state.isReplaying) {

@@ -53,6 +53,11 @@ Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t
   return isNeeded ? refuseLossOn(&disk) : Error();
 }
 
+Error checkAllUnneeded(const EngineState& state) {
+  if (state.incompletelyCopied.empty() && state.incompletelyMoved.empty()) return {};
+  return engineFailureSaying(Text::originalMayBeNeeded, EngineError::operationFailed, nullptr);
+}
+
 /// Volumes may have only some of their pieces there.
 static bool isNeeded(const stddisk& disk) {
   const auto isPiece = [&](const VolumeExtent& extent) { return extent.diskId == disk.getNumber(); };

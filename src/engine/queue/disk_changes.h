@@ -19,6 +19,8 @@ void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Erro
 /// Fails if it has moved a partition from there without all that it holds.
 [[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t first,
                                           std::uint64_t count);
+/// Fails if either was so anywhere: nobody knows what the operation of a caller does.
+[[nodiscard]] Common::Error checkAllUnneeded(const EngineState& state);
 /// Tells the system of all new tables. What it couldn't take in between two changes it may well see now; for the rest a
 /// restart is due.
 void noteUnseenTables();
