@@ -11,6 +11,7 @@
 #include "engine/model/notify.h"
 #include "engine/model/stddisk.h"
 #include "engine/user_operation.h"
+#include "processor/error_format.h"
 #include "resizer/errors.h"
 #include "resizer/fs_type.h"
 #include "support/volume.h"
@@ -499,6 +500,7 @@ TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
     setErrorCallBackHook(nullptr);
     EXPECT_EQ(disks.marks(), each.result);
     EXPECT_TRUE(end.find(resizer::ErrorCode::readFailed).failed());
+    EXPECT_THAT(Common::toUtf8(Processor::describeError(end).advice.toWString()), HasSubstr("be read: 10000"));
     ASSERT_EQ(told.size(), each.last.empty() ? 1u : 2u);
     EXPECT_THAT(told.front(), HasSubstr(each.last.empty() ? "Have its file system" : "isn't whole"));
     EXPECT_THAT(told.back(), HasSubstr("Have its file system checked"));

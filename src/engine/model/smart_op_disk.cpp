@@ -1,19 +1,52 @@
 #include "engine/model/smart_op_disk.h"
 
+#include <algorithm>
+#include <array>
+#include <utility>
+
 #include "common/error_codes.h"
 #include "engine/model/notify.h"
 
 // The commit that runs, numbered from 1; 0: none.
 static std::atomic<std::uint64_t> runningCommit{0};
 static std::atomic<std::uint64_t> givenUpReads{0};
+static Common::CriticalSection givenUpPlacesLock;
+static std::vector<VolumeExtent> givenUpPlaces;
 
 AskAboutFailedSectors::AskAboutFailedSectors() {
   static std::uint64_t lastCommit = 0;
+  givenUpPlaces.clear();
   runningCommit = ++lastCommit;
 }
 AskAboutFailedSectors::~AskAboutFailedSectors() { runningCommit = 0; }
 
 std::uint64_t countGivenUpReads() { return givenUpReads; }
+
+static void noteGivenUp(std::uint32_t disk, std::uint64_t first, std::uint64_t count) {
+  ++givenUpReads;
+  const Common::ScopedLock guard(givenUpPlacesLock);
+  VolumeExtent* last = givenUpPlaces.empty() ? nullptr : &givenUpPlaces.back();
+  if (last && last->diskId == disk && last->first + last->count == first) {
+    last->count += count;
+  } else {
+    givenUpPlaces.push_back({.diskId = disk, .first = first, .count = count});
+  }
+}
+
+std::vector<VolumeExtent> listGivenUpReads() {
+  const Common::ScopedLock guard(givenUpPlacesLock);
+  std::ranges::sort(givenUpPlaces, {}, [](const VolumeExtent& place) { return std::pair(place.diskId, place.first); });
+  std::vector<VolumeExtent> merged;
+  for (const VolumeExtent& place : givenUpPlaces) {
+    VolumeExtent* last = merged.empty() ? nullptr : &merged.back();
+    if (last && last->diskId == place.diskId && place.first <= last->first + last->count) {
+      last->count = std::max(last->count, place.first + place.count - last->first);
+    } else {
+      merged.push_back(place);
+    }
+  }
+  return merged;
+}
 
 Common::CriticalSection& transferHookLock() {
   static Common::CriticalSection lock;
@@ -138,7 +171,8 @@ bool smart_op_disk::handleFailed(Attempt& attempt, std::uint64_t first, std::byt
   if (goesOn && attempt.operation == IoOp::Read) {
     std::memset(buffer, 0, count * sectorSize());
     if (attempt.commit) {
-      ++givenUpReads;
+      const Place place = placeForQuestions(first);
+      noteGivenUp(place.disk, place.sector, count);
     } else {
       noteUnreadable(first, count);
     }

@@ -4,8 +4,10 @@
 #include <atomic>
 #include <cstdint>
 #include <map>
+#include <vector>
 
 #include "common/threads.h"
+#include "engine/model/volume_extent.h"
 #include "fdisk/simple_disk.h"
 
 class smart_op_disk : public Fdisk::SimpleDisk {
@@ -58,6 +60,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
 
 /// How often the user has let a read of a commit go on with zeros, since the program began.
 std::uint64_t countGivenUpReads();
+/// Where that was in the commit that runs, in their order on the disks.
+std::vector<VolumeExtent> listGivenUpReads();
 
 /// While a partition is copied, questions about sectors and reports of progress come from several threads. They take
 /// turns by this.

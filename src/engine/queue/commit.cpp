@@ -1,10 +1,13 @@
 #include "engine/queue/commit.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
+#include "common/number.h"
 #include "common/trace.h"
 #include "engine/backup/kept_levels.h"
 #include "engine/command_codes.h"
@@ -22,6 +25,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_model.h"
 #include "engine/state/engine_state.h"
+#include "processor/message_format.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
 #include "texts/common_errors.h"
@@ -223,6 +227,36 @@ static bool isNewFailure(const JournalRecord& record, const Outcome& outcome) {
   return isLost(record) && !(lacksBeginning && outcome.failure.failed());
 }
 
+/// For each disk, the sectors that the user gave up.
+static Common::WString describeGivenUpReads() {
+  constexpr std::size_t mostPlaces = 20;  // more don't fit into a window
+  std::map<std::uint32_t, Common::WString> lists;
+  const std::vector<VolumeExtent> places = listGivenUpReads();
+  for (const VolumeExtent& place : std::span(places).first(std::min(places.size(), mostPlaces))) {
+    Common::WString& list = lists[place.diskId];
+    if (!list.empty()) list += u", ";
+    list += Common::decimalText(place.first);
+    if (place.count > 1) list += u"\u2013" + Common::decimalText(place.first + place.count - 1);
+  }
+  if (places.size() > mostPlaces) lists.rbegin()->second += u", \u2026";
+  Common::WString text;
+  for (const auto& [number, list] : lists) {
+    const stddisk* disk = findDiskByNumber(number);
+    Common::WString name;
+    if (!disk || !disk->getDeviceName(name)) name = catalogueTexts[Text::someDisk];
+    if (!text.empty()) text += u'\n';
+    text += Processor::formatMessage(catalogueTexts[Text::sectorsLeftOut], {name, list}).toWString();
+  }
+  return text;
+}
+
+/// The window shows what one failure says, and one piece of advice.
+static void adviseOnGivenUpReads(Error& error, Common::WString advice) {
+  const Common::WString places = describeGivenUpReads();
+  if (!advice.empty() && !places.empty()) advice += u'\n';
+  if (advice += places; !advice.empty()) error.setField("advice", advice);
+}
+
 /// Ends with a fatal failure, or when the user cancels. Lost partitions are still put back on the other disks.
 static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   Journal& journal = state.journal;
@@ -262,10 +296,10 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
       continue;
     }
     const bool isFatal = isFatalCommitError(error);
-    // The window shows what one failure says, and one piece of advice.
     if (!outcome.unsound.empty()) {
       Error earlier = outcome.unsound.front().second;
-      error.setCause(earlier.setField("advice", earlier.describe()));
+      adviseOnGivenUpReads(earlier, earlier.describe());
+      error.setCause(earlier);
     }
     nameStep(state, record).report(error);
     keepFirst(outcome.failure, error);
@@ -300,7 +334,8 @@ static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& g
   state.trialMode = false;
   state.directMode = true;
   Outcome outcome = runQueue(state, gone);
-  for (const auto& [step, error] : outcome.unsound) {
+  for (auto& [step, error] : outcome.unsound) {
+    adviseOnGivenUpReads(error, {});
     step.report(error);
     keepFirst(outcome.failure, error);
   }
