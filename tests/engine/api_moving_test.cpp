@@ -522,6 +522,12 @@ TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
     }
     const std::string end = Common::toUtf8(Recovery::commit().describe());
     marks = disks.marks();
+    const Commands intoOldPlace = {{Do::createPartition, 0}, {Do::setLength, 2048}, {Do::setStart, 8192}};
+    if (end.find("not all went as expected") != std::string::npos) {
+      EXPECT_EQ(queueStep(intoOldPlace).describe(), u"");
+      EXPECT_THAT(Common::toUtf8(Recovery::commit().describe()), HasSubstr("may still be needed"));
+      EXPECT_EQ(disks.marks(), marks);
+    }
     return end;
   };
   std::string end, marks;

@@ -103,6 +103,7 @@ class OperationRun {
   Error place();
   Error finish();
   void forgetVolumes();
+  void noteRemains(const PartitionParameters& volume);
 
   EngineState& state_;
   PartitionPlan plan_;
@@ -397,12 +398,26 @@ Error OperationRun::place() {
   return {};
 }
 
+/// Of what lay there, some may not have got onto the disk at its new place.
+void OperationRun::noteRemains(const PartitionParameters& volume) {
+  if (volume.drive != &disk_ || !overlaps(volume)) return;
+  const std::uint64_t end = volume.start + volume.size, newEnd = place_.start + place_.length;
+  const auto note = [&](std::uint64_t first, std::uint64_t last) {
+    if (first < last) state_.remains.push_back({{disk_.getNumber(), 0, first, last - first}, place_.start});
+  };
+  note(volume.start, place_.start);
+  note(newEnd, end);
+}
+
 Error OperationRun::finish() {
   holder& partition = *findPartition(made_);
   state_.selectHolder(&partition);
   if (const std::uint64_t tracked = destination_.bootRecordCopies[destination_.trackedSector]) {
     state_.callerValues[{EngineCommand::setValue188, 0}] = disk_.getNumber();
     state_.callerValues[{EngineCommand::setValue189, 0}] = tracked;
+  }
+  if (unsound_.find(resizer::ErrorCode::writeFailed).failed()) {
+    for (const PartitionParameters* volume : {&source_, &second_}) noteRemains(*volume);
   }
   if (unsound_.failed()) {
     for (const std::uint32_t id : {plan_.source, plan_.second}) {

@@ -326,6 +326,7 @@ void prepareCommit(EngineState& state) {
 static Outcome runFromSavedState(EngineState& state, const std::set<stddisk*>& gone) {
   const auto values = state.partitionValues;  // some are noted before the commit has made their partition
   revertModel();
+  forgetSoundRemains(state);
   state.partitionValues = values;
   // Only copies that this commit makes say whose they are.
   for (holder* item = nextHolder(nullptr); item; item = nextHolder(item)) item->setSecondId(0);

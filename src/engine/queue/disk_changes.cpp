@@ -50,7 +50,23 @@ Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t
   const bool isNeeded = std::ranges::any_of(state.incompletelyMoved, [&](const VolumeExtent& old) {
     return old.diskId == disk.getNumber() && rangesOverlap(old.first, old.count, first, count);
   });
-  return isNeeded ? refuseLossOn(&disk) : Error();
+  if (isNeeded) return refuseLossOn(&disk);
+  // Whoever gives up the volume itself has no use for them.
+  const bool hasRemains = std::ranges::any_of(state.remains, [&](const EngineState::Remains& remains) {
+    return remains.place.diskId == disk.getNumber() && !rangesOverlap(remains.volume, 1, first, count) &&
+           rangesOverlap(remains.place.first, remains.place.count, first, count);
+  });
+  return hasRemains ? engineFailureSaying(Text::remainsStillNeeded, EngineError::operationFailed, &disk) : Error();
+}
+
+void forgetSoundRemains(EngineState& state) {
+  std::erase_if(state.remains, [&](const EngineState::Remains& remains) {
+    const stddisk* disk = findDiskByNumber(remains.place.diskId);
+    const holder* volume = disk ? disk->holders.head : nullptr;
+    while (volume && !(volume->isPartition() && volume->first == remains.volume)) volume = volume->link.next;
+    const VolumeRecord* record = volume ? state.volumeRecords.known(*disk, remains.volume) : nullptr;
+    return !volume || (record && record->checked && record->checked->error.ok());
+  });
 }
 
 Error checkAllUnneeded(const EngineState& state) {

@@ -16,9 +16,11 @@ bool mayChange(EngineState& state, const stddisk& disk);
 void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Error& cause);
 /// Fails if the running commit has made a copy of the partition that isn't whole.
 [[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const holder& partition);
-/// Fails if it has moved a partition from there without all that it holds.
+/// Fails if it has moved a partition from there without all that it holds, or if the remains there may be needed.
 [[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t first,
                                           std::uint64_t count);
+/// Lets go of the remains of volumes that were checked since without a find, or that are gone.
+void forgetSoundRemains(EngineState& state);
 /// Fails if either was so anywhere: nobody knows what the operation of a caller does.
 [[nodiscard]] Common::Error checkAllUnneeded(const EngineState& state);
 /// Tells the system of all new tables. What it couldn't take in between two changes it may well see now; for the rest a

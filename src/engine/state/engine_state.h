@@ -80,6 +80,12 @@ struct EngineState {
   std::set<std::uint32_t> incompletelyCopied;
   /// Likewise the places that it has moved partitions from.
   std::vector<VolumeExtent> incompletelyMoved;
+  /// What commits have freed by moving or shrinking a volume over itself on a disk that lost some of what was written.
+  struct Remains {
+    VolumeExtent place;
+    std::uint64_t volume;  // the first sector of it now
+  };
+  std::vector<Remains> remains;
   std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
   std::optional<PartitionOperation> operation;    // the one in hand
   /// Where the queue writes. What lies there now can't be put back after that.
