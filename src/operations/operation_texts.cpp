@@ -114,17 +114,21 @@ String escaped(const String& foreign) { return escapeMarkup(foreign); }
 
 String letterText(const PartitionState& state) { return state.letter ? String(state.letter) + u":" : String(u"-"); }
 
-/// Sizes of one line share their unit, unless one would read as nothing in it, or as another that it isn't.
+/// Sizes of one line share their unit, unless one would read as nothing in it, or as another that it isn't. Those that
+/// are nearly alike share a smaller one, in which they differ.
 Processor::SizeUnit commonUnit(const OperationStates& s) {
   const double sizes[] = {0, s.before.size, s.after.size, s.second.size};
-  const auto format = Processor::SizeFormat::create();
-  const auto unit = static_cast<Processor::SizeUnit>(format->chooseUnit(std::ranges::max(sizes), Processor::bytesUnit));
-  const auto readsAsOther = [&](double size) {
-    return std::ranges::any_of(sizes, [&](double other) {
-      return size != other && formatSizeText(size, unit) == formatSizeText(other, unit);
+  const auto tellsApart = [&](Processor::SizeUnit unit) {
+    return std::ranges::none_of(sizes, [&](double size) {
+      return std::ranges::any_of(sizes, [&](double other) {
+        return size != other && formatSizeText(size, unit) == formatSizeText(other, unit);
+      });
     });
   };
-  return std::ranges::any_of(sizes, readsAsOther) ? fittingUnit : unit;
+  unsigned unit = Processor::SizeFormat::create()->chooseUnit(std::ranges::max(sizes), Processor::bytesUnit);
+  if (!tellsApart(Processor::SizeUnit{unit}) && tellsApart(fittingUnit)) return fittingUnit;
+  while (unit > Processor::bytesUnit && !tellsApart(Processor::SizeUnit{unit})) --unit;
+  return Processor::SizeUnit{unit};
 }
 
 String formatted(TextId pattern, const std::vector<Variant>& arguments) {
