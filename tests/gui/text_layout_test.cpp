@@ -547,6 +547,9 @@ TEST_F(TextLayout, KnowsItsPartsByTheirNames) {
   EXPECT_EQ(Common::toUtf8(text.rangeText(cell.start, cell.end)), "b") << "the last one has the name";
   EXPECT_TRUE(text.frameById(text.findFrame(u"cell"), text.findFrame(u"list")));
   EXPECT_EQ(text.findFrame(u"none"), -1);
+
+  text.readMarkup(u"<anchor id=a id=b>x</anchor><context id=a id=b>y</context>");
+  EXPECT_TRUE(text.findAnchor(u"a") && text.findContext(u"b")) << "of two names";
 }
 
 TEST_F(TextLayout, BlocksReachAroundWhatIsInThem) {

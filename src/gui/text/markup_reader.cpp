@@ -342,7 +342,7 @@ bool Reader::apply(Common::WStringView source) {
 
 /// The name of a picture. "*" stands before that of a field: layouts that have such pictures know them by it.
 FXWString Reader::source(const Tag& tag) const {
-  const FXWString file = tag.get({u"file", u"href", u"src"}), field = tag.get({u"field"});
+  const FXWString file = tag.getFirst({u"file", u"href", u"src"}), field = tag.getFirst({u"field"});
   return file.empty() && !field.empty() ? FXWString(u"*" + field) : file;
 }
 
@@ -464,10 +464,10 @@ void Reader::openBlock(const Tag& tag) {
 void Reader::openDiv(const Tag& tag) {
   openBlock<Frame::div>(tag);
   if (tooDeep_ > 0) return;
-  current().uniform = tag.get({u"uniform_width", u"uniform-width"}) == u"true";
-  current().stacked = tag.get({u"vertical"}) == u"true";
+  current().uniform = tag.getFirst({u"uniform_width", u"uniform-width"}) == u"true";
+  current().stacked = tag.getFirst({u"vertical"}) == u"true";
   if (current().stacked) out_.hasColumns = true;
-  current().lined = tag.get({u"table"}) == u"true";
+  current().lined = tag.getFirst({u"table"}) == u"true";
 }
 
 void Reader::openParagraph(const Tag& tag) {
@@ -571,7 +571,7 @@ void Reader::restoreStyle(const Style& before) {
 
 void Reader::openAnchor(const Tag& tag) {
   anchors_.push_back(out_.anchors.size());
-  out_.anchors.push_back({position(), position(), tag.get({u"id", u"name"})});
+  out_.anchors.push_back({position(), position(), tag.getFirst({u"id", u"name"})});
 }
 
 void Reader::closeAnchor(const Tag&) {
@@ -613,9 +613,9 @@ void Reader::endContext() {
 // Style
 
 void Reader::openFont(const Tag& tag) {
-  if (const FXWString stock = tag.get({u"stock"}); !stock.empty())
+  if (const FXWString stock = tag.getFirst({u"stock"}); !stock.empty())
     style_.font = context_.app->registerStockFont(Common::toUtf8(stock));
-  const FXWString size = tag.get({u"size"});
+  const FXWString size = tag.getFirst({u"size"});
   if (size.starts_with(u"-")) {
     style_.fontSize = std::clamp(number(size), smallestFont, 0);
   } else if (size.starts_with(u"+")) {
@@ -635,7 +635,7 @@ void Reader::openIndent(const Tag& tag) {
 }
 
 void Reader::openTabPoint(const Tag& tag) {
-  const FXWString value = tag.get({u"value"});
+  const FXWString value = tag.getFirst({u"value"});
   style_.tabSize = value.empty() ? 8 : std::clamp(MarkupAttributes::length(value, current()).value, 0, 1000);
 }
 
@@ -651,11 +651,11 @@ void Reader::closeHotKey(const Tag&) {
 }
 
 void Reader::insertCatalogueText(const Tag& tag) {
-  if (const char16_t* text = lookupCatalogueText(Common::toUtf8(tag.get({u"map"})).c_str())) addText(text);
+  if (const char16_t* text = lookupCatalogueText(Common::toUtf8(tag.getFirst({u"map"})).c_str())) addText(text);
 }
 
 void Reader::openTextColor(const Tag& tag) {
-  style_.textColor = style_.hoverTextColor = attributes_.color(tag.get({u"value", u"font-color", u"stock"}));
+  style_.textColor = style_.hoverTextColor = attributes_.color(tag.getFirst({u"value", u"font-color", u"stock"}));
 }
 
 void Reader::setForeground(const Tag& tag) {
@@ -667,7 +667,7 @@ void Reader::setBackground(const Tag& tag) {
   const FXStockColor color =
       tag.name == u"background"
           ? attributes_.firstColor(tag)
-          : attributes_.color(tag.get({u"value", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"stock"}));
+          : attributes_.color(tag.getFirst({u"value", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"stock"}));
   if (color) current().backColor = current().hoverBackColor = color;
 }
 
@@ -681,7 +681,7 @@ void Reader::setBackImage(const Tag& tag) {
 }
 
 void Reader::setWatermark(const Tag& tag) {
-  if (const FXImage* picture = attributes_.image(tag.get({u"file", u"href", u"src"}))) out_.watermark = picture;
+  if (const FXImage* picture = attributes_.image(tag.getFirst({u"file", u"href", u"src"}))) out_.watermark = picture;
 }
 
 // Objects
@@ -693,8 +693,9 @@ void Reader::insertImage(const Tag& tag) {
 void Reader::insertIcon(const Tag& tag) {
   const FXIcon* icon = attributes_.image(source(tag), true);
   if (!icon) return;
-  FXWString overlay = tag.get({u"overlay"});
-  if (const FXWString field = tag.get({u"overlay-field"}); overlay.empty() && !field.empty()) overlay = u"*" + field;
+  FXWString overlay = tag.getFirst({u"overlay"});
+  if (const FXWString field = tag.getFirst({u"overlay-field"}); overlay.empty() && !field.empty())
+    overlay = u"*" + field;
   addPrimitive(makeTextIcon(*icon, attributes_.image(overlay, true), isEnabled(tag)));
 }
 
@@ -710,13 +711,13 @@ void Reader::insertAnimation(const Tag& tag) {
 }
 
 void Reader::insertControl(const Tag& tag) {
-  const FXWString kind = tag.get({u"standard", u"class"});
+  const FXWString kind = tag.getFirst({u"standard", u"class"});
   controlLinks_.push_back(false);
   if (!context_.window || (kind != u"checkbox" && kind != u"button")) return;
-  const FXWString verb = tag.get({u"verb"});
-  const std::uint32_t options = (tag.get({u"align", u"halign"}) == u"width" ? FXQTextPrimitive::fillsWidth : 0u) |
-                                (tag.get({u"valign"}) == u"height" ? FXQTextPrimitive::fillsHeight : 0u);
-  const FXQTextControl control{kind == u"checkbox", options, tag.get({u"title"})};
+  const FXWString verb = tag.getFirst({u"verb"});
+  const std::uint32_t options = (tag.getFirst({u"align", u"halign"}) == u"width" ? FXQTextPrimitive::fillsWidth : 0u) |
+                                (tag.getFirst({u"valign"}) == u"height" ? FXQTextPrimitive::fillsHeight : 0u);
+  const FXQTextControl control{kind == u"checkbox", options, tag.getFirst({u"title"})};
   addPrimitive(makeTextControl(context_.window, control, context_.verbs,
                                context_.verbId(verb.empty() ? "dummy" : Common::toUtf8(verb))));
   if (verb.empty()) return;

@@ -1,10 +1,20 @@
 #include "gui/text/markup_tag.h"
 
+#include <algorithm>
+
 FXWString Markup::Tag::get(std::initializer_list<Common::WStringView> names) const {
   for (const Common::WStringView key : names) {
     for (auto i = attributes.rbegin(); i != attributes.rend(); ++i) {
       if (i->name == key && !i->value.empty()) return i->value;
     }
+  }
+  return {};
+}
+
+FXWString Markup::Tag::getFirst(std::initializer_list<Common::WStringView> names) const {
+  for (const Common::WStringView key : names) {
+    const auto found = std::ranges::find_if(attributes, [key](const Attribute& each) { return each.name == key; });
+    if (found != attributes.end() && !found->value.empty()) return found->value;
   }
   return {};
 }

@@ -21,8 +21,11 @@ struct Tag {
   FXWString name;  // in small letters
   std::vector<Attribute> attributes;
 
-  /// The value of the first of these names that isn't empty.
+  // The value of the first of these names that isn't empty
+  /// An attribute that stands twice has its last value, as befits blocks and links.
   FXWString get(std::initializer_list<Common::WStringView> names) const;
+  /// It has its first value, as befits names, letters, pictures and controls.
+  FXWString getFirst(std::initializer_list<Common::WStringView> names) const;
 };
 
 /// Takes what stands between the angle brackets, without "/".
