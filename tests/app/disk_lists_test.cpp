@@ -129,6 +129,20 @@ TEST_F(DiskListTest, ShowsAllDisksWhicheverItemIsOpened) {
   EXPECT_THAT(disks(), all);
 }
 
+TEST_F(DiskListTest, ReadsTheDisksAgainWhenTheUserRefreshesIt) {
+  DiskImage disk(100 << 11);
+  disk.sfdisk("label: dos\n2048,40960\n");
+  const OpenEngine engine(disk.path());
+  const auto browser = Processor::makeCounted<FXQLuBrowser>();
+  browser->setComputer(Processor::makeCounted<LuProcessor::Computer>());
+  FXTopWindow window(&app, u"Partitions", DECOR_TITLE, {0, 0, 500, 200});
+  auto* list = show<FXQLuPartitionList>(window, browser, PARTITIONLIST_SHOWS_ALL);
+  open(window);
+  disk.sfdisk("label: dos\n2048,40960\n61440,40960\n");
+  list->handle(&app, fxSelector(SEL_COMMAND, FXQIconList::ID_REFRESH), nullptr);
+  while (!browser->findSpace(browser->getComputer()->disks[0]->number, 61440)) app.runOneEvent();
+}
+
 TEST_F(DiskListTest, TheEnginesPartitionsFollowItsPlace) {
   DiskImage disk(100 << 11), other(50 << 11);
   disk.sfdisk("label: dos\n2048,40960\n61440,40960\n");

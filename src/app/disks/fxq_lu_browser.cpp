@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "app/recovery/search_region.h"
 #include "common/escape_markup.h"
 #include "engine/lu_api.h"
 #include "gui/frame/fx_quorvex_app.h"
@@ -116,6 +117,16 @@ void FXQLuBrowser::setComputer(FXQLuBrowserItem::Computer computer) {
   }
   setModel(makeCounted<LuProcessor::LuBrowser>(computer), computer);
   scheduleUpdate(itemsListed | itemsGone);
+}
+
+void FXQLuBrowser::update(std::uint32_t updates) {
+  FXQBrowserWrap::update(updates);
+  if (updates != everything || !getComputer()) return;
+  FXQuorvexApp* app = FXQuorvexApp::instance();
+  app->runEngineJob({}, [app, browser = Processor::CountedPtr<FXQLuBrowser>::share(this)] {
+    readTablesAnew();
+    app->postCall([browser, computer = readComputer()] { browser->setComputer(computer); });
+  });
 }
 
 FXQBrowserItemPtr FXQLuBrowser::findSpace(std::uint64_t disk, std::uint64_t first) const {

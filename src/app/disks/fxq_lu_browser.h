@@ -66,7 +66,7 @@ class FXQLuBrowserItem final : public FXQBrowserWrapItem {
   Browser browser_;
 };
 
-/// Nothing in it asks the engine but load() and readComputer().
+/// Nothing in it asks the engine but load(), readComputer() and the update of everything.
 class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserItem> {
   FXDECLARE(FXQLuBrowser)
 
@@ -114,6 +114,10 @@ class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserI
   static void setColor(unsigned index, FXColor color);
   static void readColors();
   static void writeColors();
+
+ protected:
+  /// Who asks for everything gets the disks as they are by now.
+  void update(std::uint32_t updates) override;
 
  private:
   static inline std::array<FXColor, colorCount> colorTable_{};
