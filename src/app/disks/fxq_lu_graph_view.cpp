@@ -11,6 +11,7 @@ constexpr double smallestShownGap = 8 << 20;
 
 constexpr FXMapEntry graphMap[] = {
     fxMap<&FXQLuGraphView::onKeyPress>(SEL_KEYPRESS, 0),
+    fxMap<&FXQLuGraphView::onKeyRelease>(SEL_KEYRELEASE, 0),
     fxMap<&FXQLuGraphView::onMotion>(SEL_MOTION, 0),
 };
 FXIMPLEMENT(FXQLuGraphView, FXQBrowserView, graphMap)
@@ -91,8 +92,10 @@ void FXQLuGraphView::measureDisks() {
 }
 
 void FXQLuGraphView::layout() {
+  constexpr int scrollStep = 24;
   measureDisks();
   FXQBrowserView::layout();
+  horizontalScrollBar()->setLine(scrollStep);
 }
 
 void FXQLuGraphView::refresh(std::uint32_t updates) {
@@ -192,4 +195,11 @@ long FXQLuGraphView::onKeyPress(FXObject* sender, FXSelector selector, void* dat
     return 1;
   }
   return (!isDisplayOnly() && moveCursor(event.code, event.state)) || scrollByKey(event.code);
+}
+
+/// The keys that go sideways stay here as a whole.
+long FXQLuGraphView::onKeyRelease(FXObject* sender, FXSelector selector, void* data) {
+  const std::uint32_t key = static_cast<const FXEvent*>(data)->code;
+  if (key == KEY_Left || key == KEY_Right || key == KEY_KP_Left || key == KEY_KP_Right) return 1;
+  return FXQBrowserView::onKeyRelease(sender, selector, data);
 }

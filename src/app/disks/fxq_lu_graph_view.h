@@ -36,6 +36,7 @@ class FXQLuGraphView : public FXQBrowserView {
   bool canFocus() const override;
 
   long onKeyPress(FXObject*, FXSelector, void*);
+  long onKeyRelease(FXObject*, FXSelector, void*);
   long onMotion(FXObject*, FXSelector, void*);
 
  protected:
