@@ -1,6 +1,7 @@
 #include "operations/operation_texts.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "common/escape_markup.h"
 #include "engine/file_system_types.h"
@@ -117,11 +118,15 @@ String letterText(const PartitionState& state) { return state.letter ? String(st
 /// Sizes of one line share their unit, unless one would read as nothing in it, or as another that it isn't. Those that
 /// are nearly alike share a smaller one, in which they differ.
 Processor::SizeUnit commonUnit(const OperationStates& s) {
+  constexpr double leastChange = 1 << 20;  // less is what alignment costs, and nobody's wish
   const double sizes[] = {0, s.before.size, s.after.size, s.second.size};
+  const auto differ = [](double size, double other) {
+    return size != other && (size == 0 || other == 0 || std::abs(size - other) >= leastChange);
+  };
   const auto tellsApart = [&](Processor::SizeUnit unit) {
     return std::ranges::none_of(sizes, [&](double size) {
       return std::ranges::any_of(sizes, [&](double other) {
-        return size != other && formatSizeText(size, unit) == formatSizeText(other, unit);
+        return differ(size, other) && formatSizeText(size, unit) == formatSizeText(other, unit);
       });
     });
   };

@@ -87,17 +87,22 @@ TEST(OperationTexts, SayWhatIsMadeAndResized) {
 TEST(OperationTexts, TellSizesApartThatAreNearlyAlike) {
   namespace Do = EngineCommand;
   constexpr std::uint64_t length = 4 << 21;
-  DiskImage disk(5 << 21);
-  disk.sfdisk("label: dos\n2048," + std::to_string(length) + ",83\n");
-  OpenEngine engine(disk.path());
-  lu_api_set(Do::setTrialMode, 0);
-  lu_api_set(Do::selectDisk, 3);
-  const std::pair<std::uint32_t, std::uint64_t> commands[] = {
-      {Do::selectHolderAtSector, 2048}, {Do::changePartitionKeepType, 0}, {Do::setLength, length + 2048}};
-  for (const auto& [code, argument] : commands) lu_api_set(code, argument);
-  lu_api_set(Do::setTrialMode, 1);
-  buildOperationTexts();
-  EXPECT_THAT(lines(), ElementsAre(HasSubstr("4,096 MB to 4,097 MB")));
+  const std::pair<std::uint64_t, std::string> changes[] = {{2048, "4,096 MB to 4,097 MB"}, {63, "system, 4 GB"}};
+  for (const auto& [more, sizes] : changes) {
+    DiskImage disk(5 << 21);
+    disk.sfdisk("label: dos\n2048," + std::to_string(length) + ",83\n");
+    OpenEngine engine(disk.path());
+    lu_api_set(Do::setTrialMode, 0);
+    lu_api_set(Do::selectDisk, 3);
+    const std::pair<std::uint32_t, std::uint64_t> commands[] = {{Do::selectHolderAtSector, 2048},
+                                                                {Do::changePartitionKeepType, 0},
+                                                                {Do::setAlignmentSectors, 1},
+                                                                {Do::setLength, length + more}};
+    for (const auto& [code, argument] : commands) lu_api_set(code, argument);
+    lu_api_set(Do::setTrialMode, 1);
+    buildOperationTexts();
+    EXPECT_THAT(lines(), ElementsAre(testing::EndsWith(sizes)));
+  }
 }
 
 TEST(OperationTexts, SayWhatIsMerged) {
