@@ -123,9 +123,10 @@ void FXQLuBrowser::update(std::uint32_t updates) {
   FXQBrowserWrap::update(updates);
   if (updates != everything || !getComputer()) return;
   FXQuorvexApp* app = FXQuorvexApp::instance();
-  app->runEngineJob({}, [app, browser = Processor::CountedPtr<FXQLuBrowser>::share(this)] {
+  // The windows' thread lets go of it last: it may be the end of the browser.
+  app->runEngineJob({}, [app, browser = CountedPtr<FXQLuBrowser>::share(this)]() mutable {
     readTablesAnew();
-    app->postCall([browser, computer = readComputer()] { browser->setComputer(computer); });
+    app->postCall([computer = readComputer(), browser = std::move(browser)] { browser->setComputer(computer); });
   });
 }
 
