@@ -15,7 +15,10 @@ static std::vector<VolumeExtent> givenUpPlaces;
 
 AskAboutFailedSectors::AskAboutFailedSectors() {
   static std::uint64_t lastCommit = 0;
-  givenUpPlaces.clear();
+  {
+    const Common::ScopedLock guard(givenUpPlacesLock);
+    givenUpPlaces.clear();
+  }
   runningCommit = ++lastCommit;
 }
 AskAboutFailedSectors::~AskAboutFailedSectors() { runningCommit = 0; }
