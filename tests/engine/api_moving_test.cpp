@@ -527,6 +527,13 @@ TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
       EXPECT_EQ(queueStep(intoOldPlace).describe(), u"");
       EXPECT_THAT(Common::toUtf8(Recovery::commit().describe()), HasSubstr("may still be needed"));
       EXPECT_EQ(disks.marks(), marks);
+      // Another volume in place of the one that was moved has no use for them.
+      const Commands formatted = {{Do::selectHolderId, partitionAt(10240)},
+                                  {Do::convertToCopy, resizer::FSType::linuxSwap}};
+      for (const Commands& step : {formatted, intoOldPlace}) {
+        EXPECT_EQ(queueStep(step).describe(), u"");
+        EXPECT_EQ(Recovery::commit().describe(), u"");
+      }
     }
     return end;
   };

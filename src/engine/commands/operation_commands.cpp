@@ -62,6 +62,7 @@ static void wipePartition(EngineState& state, CommandCall& call) {
                          [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
     });
     if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
+    forgetRemains(state, disk, place.first, place.count);
     state.volumeRecords.removeVolumeRecordsOverlapping(disk, place.first, place.count);
   } else {
     state.noteOverwritten(place);

@@ -416,6 +416,7 @@ Error OperationRun::finish() {
     state_.callerValues[{EngineCommand::setValue188, 0}] = disk_.getNumber();
     state_.callerValues[{EngineCommand::setValue189, 0}] = tracked;
   }
+  if (!overlaps(source_) && !overlaps(second_)) forgetRemains(state_, disk_, place_.start, place_.length);
   if (unsound_.find(resizer::ErrorCode::writeFailed).failed()) {
     for (const PartitionParameters* volume : {&source_, &second_}) noteRemains(*volume);
   }

@@ -59,6 +59,12 @@ Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t
   return hasRemains ? engineFailureSaying(Text::remainsStillNeeded, EngineError::operationFailed, &disk) : Error();
 }
 
+void forgetRemains(EngineState& state, const stddisk& disk, std::uint64_t first, std::uint64_t count) {
+  std::erase_if(state.remains, [&](const EngineState::Remains& remains) {
+    return remains.place.diskId == disk.getNumber() && rangesOverlap(remains.volume, 1, first, count);
+  });
+}
+
 void forgetSoundRemains(EngineState& state) {
   std::erase_if(state.remains, [&](const EngineState::Remains& remains) {
     const stddisk* disk = findDiskByNumber(remains.place.diskId);

@@ -19,6 +19,8 @@ void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Erro
 /// Fails if it has moved a partition from there without all that it holds, or if the remains there may be needed.
 [[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const stddisk& disk, std::uint64_t first,
                                           std::uint64_t count);
+/// Lets go of the remains of volumes that were written over there.
+void forgetRemains(EngineState& state, const stddisk& disk, std::uint64_t first, std::uint64_t count);
 /// Lets go of the remains of volumes that were checked since without a find, or that are gone.
 void forgetSoundRemains(EngineState& state);
 /// Fails if either was so anywhere: nobody knows what the operation of a caller does.
