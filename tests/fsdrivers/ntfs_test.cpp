@@ -308,7 +308,7 @@ TEST(Ntfs, AFailedWriteWhileAnIndexChangesHidesNoNameFromTheNextChanges) {
   EXPECT_GT(failures, 0u);
 }
 
-TEST(Ntfs, APowerCutWhileAFileWithAShortNameIsRemovedHidesNoOtherName) {
+TEST(Ntfs, APowerCutWhileAShortNameChangesOrGoesHidesNoOtherName) {
   constexpr unsigned count = 15;
   std::mt19937 random(12);  // two blocks give names to each other
   std::vector<std::pair<std::string, std::string>> names;
@@ -321,17 +321,26 @@ TEST(Ntfs, APowerCutWhileAFileWithAShortNameIsRemovedHidesNoOtherName) {
   for (MountedVolume files(volume); const auto& [name, shortName] : names) {
     ASSERT_EQ(files.put("/" + name, "") | setShortName(files, name, shortName), 0u);
   }
-  while (!names.empty()) {
-    const std::string removed = names.back().first;
-    names.pop_back();
+  const auto change = [&](const std::string& changed, auto work) {
     TestDisk disk(volume);
-    ASSERT_EQ(MountedVolume(disk.source()).rm("/" + removed), 0u);
+    ASSERT_EQ(work(MountedVolume(disk.source())), 0u);
     atEveryCut(disk, [&] {
       MountedVolume files(volume);
       for (const auto& [name, shortName] : names) {
-        ASSERT_TRUE(isThere(files, "/" + name) && isThere(files, "/" + shortName)) << shortName;
+        ASSERT_TRUE(isThere(files, "/" + name)) << name;
+        ASSERT_TRUE(name == changed || isThere(files, "/" + shortName)) << shortName;
       }
     });
+  };
+  for (auto& each : names) {
+    const std::string fresh = std::to_string(random() % 900) + "~" + each.first.substr(0, 3);
+    change(each.first, [&](MountedVolume&& files) { return setShortName(files, each.first, fresh); });
+    each.second = fresh;
+  }
+  while (!names.empty()) {
+    const std::string removed = names.back().first;
+    names.pop_back();
+    change(removed, [&](MountedVolume&& files) { return files.rm("/" + removed); });
   }
 }
 

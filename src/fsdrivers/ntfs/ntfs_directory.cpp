@@ -222,12 +222,16 @@ void NTFSDirectory::SetShortName(Name name, Name shortName) {
   };
   const Bytes longName = withSpace(pair.front(), FileName::Win32);
   setNames(pair.front(), {longName, shortKey});
+  // A change of the index for each name: a power cut in one of several could hide names of other files.
   try {
-    std::vector<IndexEntry> entries{{entry.file(), withSpace(joined({entry.key()}), FileName::Win32)},
-                                    {entry.file(), shortKey}};
-    std::vector<Bytes> keys{joined({entry.key()})};
-    if (pair.size() > 1) keys.push_back(pair.back());
-    index().Exchange(keys, entries);
+    index().Insert({entry.file(), shortKey});
+    try {
+      if (pair.size() > 1) index().Erase({pair.back()});
+    } catch (const Common::Error&) {
+      index().Erase({shortKey});
+      throw;
+    }
+    index().Replace({entry.file(), withSpace(joined({entry.key()}), FileName::Win32)});
   } catch (const Common::Error&) {
     setNames(longName, pair);
     throw;
