@@ -209,24 +209,30 @@ TEST(Ntfs, APowerCutWhileAnIndexChangesItsShapeHidesNoOtherName) {
 /// Each block holds seven of these names. Put there in random order, they leave full blocks beside others that soon are
 /// empty.
 TEST(Ntfs, APowerCutWhileABlockIsEmptiedBesideAFullOneHidesNoOtherName) {
-  Volume volume(mkntfs, 4 << 20, 512);
-  std::vector<std::string> names;
-  for (unsigned i = 0; i < 150; ++i) names.push_back("/folder/" + std::to_string(100 + i) + std::string(240, 'n'));
-  std::vector<std::string> shuffled = names;
-  std::ranges::shuffle(shuffled, std::mt19937(1));
-  {
-    MountedVolume files(volume);
-    ASSERT_EQ(files.mkdir("/folder"), 0u);
-    for (const std::string& name : shuffled) ASSERT_EQ(files.put(name, "x"), 0u);
-  }
-  constexpr std::size_t neighbours = 10;
-  for (std::size_t i = 0; i + neighbours < names.size(); ++i) {
-    TestDisk disk(volume);
-    ASSERT_EQ(MountedVolume(disk.source()).rm(names[i]), 0u);
-    atEveryCut(disk, [&] {
+  for (const bool isFull : {false, true}) {
+    SCOPED_TRACE(isFull ? "full volume" : "room for new blocks");
+    Volume volume(mkntfs, 4 << 20, 512);
+    std::vector<std::string> names;
+    for (unsigned i = 0; i < 150; ++i) names.push_back("/folder/" + std::to_string(100 + i) + std::string(240, 'n'));
+    std::vector<std::string> shuffled = names;
+    std::ranges::shuffle(shuffled, std::mt19937(1));
+    {
       MountedVolume files(volume);
-      for (std::size_t other = i + 1; other <= i + neighbours; ++other) ASSERT_TRUE(isThere(files, names[other]));
-    });
+      ASSERT_EQ(files.mkdir("/folder"), 0u);
+      for (const std::string& name : shuffled) ASSERT_EQ(files.put(name, "x"), 0u);
+      if (isFull) {
+        ASSERT_EQ(files.put("/ballast", noise(4 << 20)), fileNoSpace);
+      }
+    }
+    constexpr std::size_t neighbours = 10;
+    for (std::size_t i = 0; i + neighbours < names.size(); ++i) {
+      TestDisk disk(volume);
+      ASSERT_EQ(MountedVolume(disk.source()).rm(names[i]), 0u);
+      atEveryCut(disk, [&] {
+        MountedVolume files(volume);
+        for (std::size_t other = i + 1; other <= i + neighbours; ++other) ASSERT_TRUE(isThere(files, names[other]));
+      });
+    }
   }
 }
 

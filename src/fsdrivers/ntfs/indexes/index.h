@@ -42,8 +42,6 @@ class Index {
   void Insert(const IndexEntry& entry);
   /// All of them or none. Throws FileCorrupt for a key that isn't there.
   void Erase(const std::vector<Bytes>& keys);
-  /// The same, with entries that come in their place.
-  void Exchange(const std::vector<Bytes>& keys, const std::vector<IndexEntry>& entries);
   /// The entry with the same key.
   void Replace(const IndexEntry& entry);
 
@@ -76,6 +74,7 @@ class Index {
 
   // index_edit.cpp
   void change(const std::function<void()>& work);
+  void changeWithinRoom(const std::function<void()>& work);
   void changeOnce(const std::function<void()>& work);
   void dropLeftovers();
   void cutLeftovers(std::uint64_t vcn, std::optional<ByteSpan> lower, std::optional<ByteSpan> upper, std::size_t depth,
@@ -90,15 +89,14 @@ class Index {
   bool ReplaceEmptyLeaf(Path& path);
   void splitFullBlocks(Path& path);
   void SplitBlock(std::uint64_t vcn, const IndexPosition& parent);
-  std::size_t rootSize() const;
+  std::size_t rootSize(std::size_t entriesSize) const;
+  bool canHold(std::uint64_t vcn, std::size_t entriesSize) const;
   bool mustPushDownRoot() const;
   void PushDownRoot();
   UnwrittenBlocks& unwritten() const;
   void noteGiver(std::uint64_t vcn, bool toParent = false);
   void noteReceiver(std::uint64_t vcn);
-  bool hasLittleRoom() const;
   std::uint64_t AllocateBlock();
-  std::uint64_t TakeBlock();
   void FreeBlock(std::uint64_t vcn);
   void EnsureAllocation(std::uint64_t blocks);
   IndexBufferAllocator allocator() const;
@@ -121,6 +119,7 @@ class Index {
   std::vector<std::uint64_t> givers_;  // blocks that have passed entries on to other nodes, in that order
   std::set<std::uint64_t> receivers_;  // and those that have got them
   bool mustComeLater_ = false;         // than what was changed before it
+  bool isCramped_ = false;             // there is no room for another block
 };
 
 /// Walks the entries in the order of their keys.

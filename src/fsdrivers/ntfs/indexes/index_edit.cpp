@@ -34,26 +34,23 @@ void Index::Insert(const IndexEntry& entry) {
 }
 
 /// One after the other, for in one change two nodes might give to each other, and then no order of writes keeps every
-/// name. Where the second could lack space, that has to do.
+/// name.
 void Index::Erase(const std::vector<Bytes>& keys) {
-  if (hasLittleRoom()) return Exchange(keys, {});
   std::vector<IndexEntry> erased;
   for (const Bytes& key : keys) {
     const std::optional<IndexEntry> entry = Find(key);
-    const Common::Error error = NewHandlerGuard::run([&] { Exchange({key}, {}); });
-    if (error.failed() && !erased.empty()) {
-      static_cast<void>(NewHandlerGuard::run([&] { Exchange({}, erased); }));
+    const Common::Error error = NewHandlerGuard::run([&] { change([&] { eraseKey(key); }); });
+    if (error.ok()) {
+      erased.push_back(*entry);
+      continue;
     }
-    if (error.failed()) throw error;
-    erased.push_back(*entry);
+    const Common::Error failure = NewHandlerGuard::run([&] {
+      for (const IndexEntry& each : erased) Insert(each);
+    });
+    // A name that doesn't come back is for the volume's system to find, and this error keeps the mark for it.
+    if (failure.failed()) throw FileCorrupt().setCause(failure);
+    throw error;
   }
-}
-
-void Index::Exchange(const std::vector<Bytes>& keys, const std::vector<IndexEntry>& entries) {
-  change([&] {
-    for (const Bytes& key : keys) eraseKey(key);
-    for (const IndexEntry& entry : entries) InsertAt(entry);
-  });
 }
 
 void Index::Replace(const IndexEntry& entry) {
@@ -67,15 +64,27 @@ void Index::Replace(const IndexEntry& entry) {
 
 void Index::change(const std::function<void()>& work) {
   record_->driver().PrepareBlockWrite();
-  if (mayHoldLeftovers_) changeOnce([this] { dropLeftovers(); });
-  try {
-    changeOnce(work);
-  } catch (const Common::Error& error) {
-    // The room that it lacks may be in blocks that wait for a write-back.
-    if (error.code() != Common::ErrorCode::fileNoSpace || !unwritten().HasFreed()) throw;
+  if (mayHoldLeftovers_) changeWithinRoom([this] { dropLeftovers(); });
+  changeWithinRoom(work);
+}
+
+void Index::changeWithinRoom(const std::function<void()>& work) {
+  const auto fits = [&] {
+    const Common::Error error = NewHandlerGuard::run([&] { changeOnce(work); });
+    if (error.failed() && error.code() != Common::ErrorCode::fileNoSpace) throw error;
+    return error.ok();
+  };
+  if (fits()) return;
+  // The room that it lacks may be in blocks that wait for a write-back.
+  if (unwritten().HasFreed()) {
     unwritten().FreeBlocks();
-    changeOnce(work);
+    if (fits()) return;
   }
+  // A full volume must still let names go.
+  isCramped_ = true;
+  const Common::Error error = NewHandlerGuard::run([&] { changeOnce(work); });
+  isCramped_ = false;
+  if (error.failed()) throw error;
 }
 
 void Index::changeOnce(const std::function<void()>& work) {
@@ -223,19 +232,23 @@ void Index::SplitBlock(std::uint64_t vcn, const IndexPosition& parent) {
   above.children.insert(at(above.children, parent.place + 1), rightVcn);
 }
 
-/// Of a root that has changed.
-std::size_t Index::rootSize() const {
-  return sizeof header_ + sizeof(disk::NodeHeader) + changed_.at(rootVcn)->entriesSize();
+std::size_t Index::rootSize(std::size_t entriesSize) const {
+  return sizeof header_ + sizeof(disk::NodeHeader) + entriesSize;
+}
+
+/// Without a new block, and without moving anything else in a record.
+bool Index::canHold(std::uint64_t vcn, std::size_t entriesSize) const {
+  if (vcn != rootVcn) return entriesSize <= IndexNode::CapacityOf(blockSize());
+  const std::size_t size = rootSize(entriesSize);
+  return size <= rootAttribute_->GetSize() || record_->CanGrowInPlace(rootAttribute_->GetHeader(), size);
 }
 
 /// A small root makes the record's other attributes give way.
 bool Index::mustPushDownRoot() const {
   const auto root = changed_.find(rootVcn);
   if (root == changed_.end() || root->second->entries.empty()) return false;
-  const std::size_t size = rootSize();
-  const StoredAttribute& stored = rootAttribute_->GetHeader();
-  return size > rootAttribute_->GetSize() && !record_->CanGrowInPlace(stored, size) &&
-         record_->CanMoveHeader(stored, size);
+  const std::size_t entriesSize = root->second->entriesSize();
+  return !canHold(rootVcn, entriesSize) && record_->CanMoveHeader(rootAttribute_->GetHeader(), rootSize(entriesSize));
 }
 
 void Index::PushDownRoot() {
@@ -319,21 +332,31 @@ bool Index::ReplaceEmptyLeaf(Path& path) {
   const std::shared_ptr<const IndexNode> leaf = GetBlock(next);
   const std::size_t needed = leaf->entriesSize() + leaf->sizeOf(node->entries[between]);
   if (!leaf->isLeaf() || leaf->entries.size() < 2 || needed <= IndexNode::CapacityOf(blockSize())) return false;
-  // A full volume must still let names go, so there the old leaf has to do.
-  if (hasLittleRoom()) return false;
+  const IndexEntry& nearest = isLast ? leaf->entries.back() : leaf->entries.front();
+  // Without room for a new leaf the old one has to do.
+  const bool keepsLeaf = isCramped_;
+  const std::size_t sizeAbove = node->entriesSize() - node->entries[between].bytes().size() + nearest.bytes().size();
+  if (keepsLeaf && !canHold(above.vcn, sizeAbove)) return false;
 
+  IndexEntry moved = std::exchange(edit(above.vcn).entries[between], nearest);
   std::vector<IndexEntry>& given = edit(next).entries;
-  IndexEntry nearest = take(given, isLast ? given.size() - 1 : 0);
-  std::uint64_t fresh = TakeBlock();
-  edit(fresh).entries = {std::exchange(edit(above.vcn).entries[between], std::move(nearest))};
-  for (; path.size() > level + 2; path.pop_back()) {
-    const std::uint64_t child = std::exchange(fresh, TakeBlock());
-    edit(fresh).children = {child};
+  take(given, isLast ? given.size() - 1 : 0);
+  if (keepsLeaf) {
+    edit(path.back().vcn).entries = {std::move(moved)};
+    noteReceiver(path.back().vcn);
+    path.erase(at(path, level + 1), path.end());
+  } else {
+    std::uint64_t fresh = AllocateBlock();
+    edit(fresh).entries = {std::move(moved)};
+    for (; path.size() > level + 2; path.pop_back()) {
+      const std::uint64_t child = std::exchange(fresh, AllocateBlock());
+      edit(fresh).children = {child};
+      FreeBlock(path.back().vcn);
+    }
     FreeBlock(path.back().vcn);
+    path.pop_back();
+    edit(above.vcn).children[above.place] = fresh;
   }
-  FreeBlock(path.back().vcn);
-  path.pop_back();
-  edit(above.vcn).children[above.place] = fresh;
   noteGiver(next);
   noteGiver(above.vcn);
   noteReceiver(above.vcn);
@@ -358,25 +381,18 @@ void Index::noteReceiver(std::uint64_t vcn) {
   mustComeLater_ |= vcn != rootVcn && unwritten().RoleOf(idOf(vcn)) == Role::gives;
 }
 
-bool Index::hasLittleRoom() const {
-  constexpr std::uint64_t spareBlocks = 64;
-  return record_->driver().GetSizes().free < spareBlocks * blockSize();
-}
-
 IndexBufferAllocator Index::allocator() const {
   return {record_->FindAttribute(AttributeType::Bitmap, kind_.name), blockCount(), header_.blockUnits};
 }
 
-/// The tree on the disk still leads to what this change has freed.
+/// One that nothing on the disk leads to, unless there is no other. The tree there still has what this change has
+/// freed.
 std::uint64_t Index::AllocateBlock() {
-  if (freed_.empty() || !hasLittleRoom()) return TakeBlock();
-  const std::uint64_t vcn = freed_.extract(freed_.begin()).value();
-  changed_[vcn] = std::make_shared<IndexNode>();
-  return vcn;
-}
-
-/// One that nothing on the disk leads to.
-std::uint64_t Index::TakeBlock() {
+  if (isCramped_ && !freed_.empty()) {
+    const std::uint64_t vcn = freed_.extract(freed_.begin()).value();
+    changed_[vcn] = std::make_shared<IndexNode>();
+    return vcn;
+  }
   const std::uint64_t vcn =
       blockCount() > 0 ? allocator().FindFreeBlock(taken_.size()) : taken_.size() * header_.blockUnits;
   if (changed_.contains(vcn) || nodes_.contains(vcn)) throw FileCorrupt();
@@ -426,13 +442,11 @@ void Index::writeRootAndNewBlocks() {
       }
     });
   } catch (const Common::Error& error) {
-    if (error.code() == Common::ErrorCode::fileNoSpace) {
-      mayHoldLeftovers_ = false;
-      // A bitmap that has clusters isn't undone with its record.
-      for (const std::uint64_t vcn : taken_) {
-        if (numberOf(vcn) < blockCount()) allocator().FreeBlock(vcn);
-      }
+    // A bitmap that has clusters isn't undone with its record.
+    for (const std::uint64_t vcn : taken_) {
+      if (error.code() == Common::ErrorCode::fileNoSpace && numberOf(vcn) < blockCount()) allocator().FreeBlock(vcn);
     }
+    mayHoldLeftovers_ |= error.code() != Common::ErrorCode::fileNoSpace;
     throw;
   }
 }
@@ -450,11 +464,11 @@ void Index::writeChanges() {
   std::copy_if(givers_.rbegin(), givers_.rend(), std::back_inserter(givers), [&](auto vcn) { return left.erase(vcn); });
 
   if (mustComeLater_) record_->driver().WriteBackDirtyBlocks();
-  mayHoldLeftovers_ = true;  // until all is written
   // Records go ahead of blocks, so a root that gives has to wait.
   const bool rootWaits = std::ranges::count(givers_, rootVcn) && !left.empty() && taken_.empty() &&
-                         rootSize() <= rootAttribute_->GetSize();
+                         canHold(rootVcn, changed_.at(rootVcn)->entriesSize());
   if (!rootWaits) writeRootAndNewBlocks();
+  mayHoldLeftovers_ = true;  // until all is written
   for (const std::uint64_t vcn : left) WriteBlock(vcn, receivers_.contains(vcn) ? Role::receives : Role::none);
   if (rootWaits) {
     record_->driver().WriteBackDirtyBlocks();
@@ -462,8 +476,8 @@ void Index::writeChanges() {
   }
   for (const std::uint64_t vcn : givers) {
     WriteBlock(vcn, Role::gives);
-    // A block that was split, and takes from those below it.
-    if (!taken_.empty() && !changed_.at(vcn)->isLeaf()) record_->driver().WriteBackDirtyBlocks();
+    // It takes from those below it.
+    if (receivers_.contains(vcn) && !changed_.at(vcn)->isLeaf()) record_->driver().WriteBackDirtyBlocks();
   }
   for (const std::uint64_t vcn : freed_) unwritten().FreeLater(idOf(vcn));
   mayHoldLeftovers_ = false;
