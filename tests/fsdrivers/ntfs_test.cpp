@@ -522,6 +522,35 @@ std::uint64_t recordSector(std::uint64_t number) {
   return startOfMft + number * recordSectors;
 }
 
+/// Four records share a page of the cache.
+TEST(Ntfs, ABadSectorInTheMftCostsOneFileAndEndsNoChangeOfOthers) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  const FileTree others{{"/0", "f0"}, {"/3", "f3"}, {"/4", "f4"}, {"/5", "f5"}};
+  std::vector<std::uint64_t> records;
+  {
+    MountedVolume files(volume);
+    for (const char16_t* name : {u"0", u"1", u"2", u"3", u"4", u"5"}) {
+      const std::string text = Common::toUtf8(name);
+      ASSERT_EQ(files.put("/" + text, text), 0u);
+      records.push_back(static_cast<std::uint32_t>(files.root().findByName(name)->fileId()));
+    }
+    ASSERT_EQ(files.rm("/2"), 0u);
+  }
+  for (const std::size_t damaged : {1, 2}) {  // in use, and the next one to be taken
+    for (const std::uint64_t half : {0, 1}) {
+      SCOPED_TRACE(std::to_string(damaged) + ", sector " + std::to_string(half));
+      TestDisk disk(volume);
+      disk.unreadableSector = recordSector(records[damaged]) + half;
+      MountedVolume files(disk.source());
+      for (const auto& [path, node] : others) EXPECT_EQ("f" + files.get(path), node);
+      EXPECT_EQ(files.put("/new", "x") | files.write("/0", 0, "0") | files.rm("/3") | files.sync(), 0u);
+      EXPECT_EQ(MountedVolume(volume).get("/new"), "x");
+      EXPECT_EQ(ntfsJudges.complaints(volume), "");
+      disk.undo();
+    }
+  }
+}
+
 TEST(Ntfs, AFileChangesThoughOneOfItsNamesLiesInADamagedFolder) {
   Volume volume(mkntfs, 4 << 20, 512);
   std::uint64_t folder = 0;

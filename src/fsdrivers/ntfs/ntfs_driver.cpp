@@ -262,25 +262,41 @@ std::uint32_t NTFSDriver::cacheUnit() const {
   return std::clamp(page, geometry_.sectorSize, geometry_.clusterSize());
 }
 
+/// Of a unit with a bad sector only what is needed: it may hold several records.
+BlockRef NTFSDriver::GetMetadata(std::uint64_t position, std::size_t count) {
+  const std::uint32_t unit = cacheUnit();
+  if (!unitsWithBadSectors_.contains(position / unit)) {
+    BlockRef run;
+    const Common::Error error =
+        NewHandlerGuard::run([&] { run = GetBlocks(position / unit * unit / GetBlockSize(), unit / GetBlockSize()); });
+    if (error.ok()) return run;
+    if (error.code() != Common::ErrorCode::fileReadFailed) throw error;
+    unitsWithBadSectors_.insert(position / unit);
+  }
+  const std::uint64_t first = position / GetBlockSize(), end = divideUp(position + count, GetBlockSize());
+  return GetBlocks(first, static_cast<std::uint32_t>(end - first));
+}
+
 void NTFSDriver::ReadMetadata(std::uint64_t position, std::span<std::byte> buffer) {
-  const std::uint32_t unit = cacheUnit(), sectors = unit / GetBlockSize();
+  const std::uint32_t unit = cacheUnit();
   // So much at once is a search or a count, and would only push everything else out of the cache.
   if (buffer.size() > 4 * std::max(unit, geometry_.recordSize)) return ReadBytes(position, buffer);
   while (!buffer.empty()) {
-    const std::size_t inUnit = position % unit, count = std::min(buffer.size(), unit - inUnit);
-    std::memcpy(buffer.data(), &GetBlocks(position / unit * sectors, sectors).bytes()[inUnit], count);
+    const std::size_t count = std::min(buffer.size(), unit - position % unit);
+    const BlockRef run = GetMetadata(position, count);
+    std::memcpy(buffer.data(), &run.bytes()[position - run.first() * GetBlockSize()], count);
     position += count;
     buffer = buffer.subspan(count);
   }
 }
 
 void NTFSDriver::WriteMetadata(std::uint64_t position, ByteSpan data, std::uint64_t zeros, WritePhase phase) {
-  const std::uint32_t unit = cacheUnit(), sectors = unit / GetBlockSize();
+  const std::uint32_t unit = cacheUnit();
   for (const std::uint64_t end = position + data.size() + zeros; position < end;) {
-    const std::uint64_t first = position / unit * sectors, inUnit = position % unit;
-    const std::size_t count = std::min(end - position, unit - inUnit), given = std::min(count, data.size());
-    const BlockRef run = count == unit ? NewBlocks(first, sectors, phase) : GetBlocks(first, sectors);
-    const std::span<std::byte> target = run.change(phase).subspan(inUnit, count);
+    const std::size_t count = std::min(end - position, unit - position % unit), given = std::min(count, data.size());
+    const BlockRef run = count == unit ? NewBlocks(position / GetBlockSize(), unit / GetBlockSize(), phase)
+                                       : GetMetadata(position, count);
+    const std::span<std::byte> target = run.change(phase).subspan(position - run.first() * GetBlockSize(), count);
     if (given) std::memcpy(target.data(), data.data(), given);
     std::ranges::fill(target.subspan(given), std::byte{0});
     position += count;

@@ -107,6 +107,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void readVolumeFile();
   bool isHibernated();
   void ResetLogFileOnce();
+  BlockRef GetMetadata(std::uint64_t position, std::size_t count);
 
   disk::Geometry geometry_{};
   std::uint64_t sectorCount_ = 0;
@@ -124,6 +125,7 @@ class NTFSDriver final : public FileSystemDriverWindows {
   std::optional<SecureFile> secureFile_;
   std::optional<IndexFile> objectIds_, reparsePoints_;
   UnwrittenBlocks unwrittenBlocks_{*this};
+  std::set<std::uint64_t> unitsWithBadSectors_;
   OpenFileMap openFiles_;
   std::vector<FileRecordRef> nameless_;  // deleted, but still open
 

@@ -133,9 +133,13 @@ void Mft::repairMirror() {
 
 // ---- Handing out and freeing
 
-/// Nothing for a record that is in use, whatever the bitmap has said of it.
+/// Nothing for a record that can't be read, or is in use whatever the bitmap has said of it.
 std::optional<RecordImage> Mft::AllocateRecordAt(std::uint64_t number) {
-  const disk::RecordHeader old = ReadHeader(number);
+  Bytes bytes;
+  const Common::Error error = NewHandlerGuard::run([&] { bytes = ReadRecord(number); });
+  if (error.code() == Common::ErrorCode::fileReadFailed) return std::nullopt;
+  if (error.failed()) throw error;
+  const auto old = load<disk::RecordHeader>(bytes);
   allocator_->MarkUsed(number);
   if (isRecord(old) && old.flags.value() & disk::RecordHeader::InUse) return std::nullopt;
   const FileReference reference(number, isRecord(old) ? old.sequence.value() : 0);
