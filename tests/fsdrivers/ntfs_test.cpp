@@ -240,9 +240,9 @@ TEST(Ntfs, APowerCutWhileABlockIsEmptiedBesideAFullOneHidesNoOtherName) {
 std::vector<std::string> namesIn(MountedVolume&& files, const char16_t* folder) {
   std::vector<std::string> names;
   const auto opened = files.root().openDir(folder);
-  for (const i_dir::Iter entry = opened->list(); !entry->hasError(); entry->next()) {
-    names.push_back(Common::toUtf8(entry->name()));
-  }
+  const i_dir::Iter entry = opened->list();
+  for (; !entry->hasError(); entry->next()) names.push_back(Common::toUtf8(entry->name()));
+  EXPECT_EQ(entry->error().code(), fileEnd);
   return names;
 }
 
@@ -276,6 +276,7 @@ TEST(Ntfs, APowerCutAmongManyChangesOfAnIndexHidesNoOtherName) {
     changeOthers(MountedVolume(disk.source()), 60);
     atEveryCut(disk, [&] {
       expectKept(MountedVolume(volume));
+      namesIn(MountedVolume(volume), u"folder");
       TestDisk later(volume);
       changeOthers(MountedVolume(later.source()), 20);
       expectKept(MountedVolume(volume));

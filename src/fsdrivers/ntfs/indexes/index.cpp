@@ -153,7 +153,11 @@ void IndexIterator::Erase() {
 void IndexIterator::DescendFirst() {
   while (!path_.back().node->isLeaf()) {
     const std::uint64_t child = path_.back().node->children[path_.back().place];
-    if (!visited_.insert(child).second) throw FileCorrupt();
+    if (!visited_.insert(child).second) {
+      // A power cut may leave two nodes that lead to it, and what it holds has been listed.
+      if (index_->record_->driver().wasFoundMarked()) return;
+      throw FileCorrupt();
+    }
     index_->descend(path_, child);
   }
 }
