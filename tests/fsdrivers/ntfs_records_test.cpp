@@ -77,6 +77,39 @@ TEST_F(NtfsRecords, AnAttributeStaysWhereItIsToldTo) {
   EXPECT_EQ(codeOf([&] { record.RemoveFileName(record.GetFileNames().front()); }), fileNameHeld);
 }
 
+/// A copy of a failing disk has zeros for what couldn't be read.
+TEST(NtfsClusters, AreNotTakenFromAFileThoughTheirPartOfTheBitmapIsLost) {
+  for (const unsigned others : {0, 1100}) {  // the MFT is asked at once only while it is small
+    Volume volume(mkntfs + "-c 512", 12 << 20, 512);
+    const std::string contents = noise(4 << 20), more = noise(100'000, 2);
+    std::uint64_t bitmap = 0;
+    {
+      Common::Error why;
+      const DriverPtr driver = NTFSDriver::Probe({volume, 0, volume.sectors()}, why);
+      MountedVolume files(driver->OpenRootDirectory());
+      for (unsigned i = 0; i < others; ++i) ASSERT_EQ(files.put("/" + std::to_string(i), ""), 0u);
+      ASSERT_EQ(files.put("/file", contents), 0u);
+      const FileRecordRef file = static_cast<NTFSDriver&>(*driver).records().Get(disk::BitmapFile);
+      bitmap = file->GetAttribute(AttributeType::Data)->GetFirstSector();
+    }
+    unsigned refused = 0;
+    constexpr unsigned sectors = (12 << 20) / 512 / 8 / 512;
+    for (unsigned lost = 0; lost < sectors; ++lost) {
+      SCOPED_TRACE(std::to_string(others) + " others, sector " + std::to_string(lost));
+      const std::vector<std::byte> before = volume.sector(bitmap + lost);
+      volume.setSector(bitmap + lost, std::vector<std::byte>(512));
+      const std::uint32_t code = MountedVolume(volume).put("/more", more);
+      EXPECT_THAT(code, testing::AnyOf(0u, fileNoSpace));
+      refused += code != 0;
+      EXPECT_TRUE(MountedVolume(volume).get("/file") == contents);
+      EXPECT_TRUE(code || MountedVolume(volume).get("/more") == more);
+      ASSERT_EQ(MountedVolume(volume).rm("/more"), 0u);
+      volume.setSector(bitmap + lost, before);
+    }
+    EXPECT_LE(refused, 1u);
+  }
+}
+
 TEST_F(NtfsRecords, ABitmapGrowsOnlyWhenAskedAndTellsItsFreeRuns) {
   struct Watched : Bitmap {
     using Bitmap::Bitmap;

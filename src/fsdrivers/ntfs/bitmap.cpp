@@ -46,9 +46,10 @@ std::uint64_t Bitmap::ScanAndTake(std::vector<BitRun>& runs, std::uint64_t& want
     attribute_->ReadExactly(start, window);
     while (wanted && bit < stop) {
       const std::byte byte = window[bit / 8 - start];
-      if ((byte & maskOf(bit)) != std::byte{0} || IsExcluded(bit)) {
+      const bool isUsed = (byte & maskOf(bit)) != std::byte{0};
+      if (isUsed || IsExcluded(bit)) {
         if (stopsAtUsed) return bit;
-        bit = byte == allUsed ? std::min(bit / 8 * 8 + 8, stop) : bit + 1;
+        bit = std::min(byte == allUsed ? bit / 8 * 8 + 8 : isUsed ? bit + 1 : EndOfExcluded(bit), stop);
         continue;
       }
       if (runs.empty() || runs.back().first + runs.back().count != bit) runs.push_back({bit, 0});
@@ -122,6 +123,12 @@ bool Bitmap::IsUsed(std::uint64_t bit) {
   std::byte byte;
   attribute_->ReadExactly(bit / 8, {&byte, 1});
   return (byte & maskOf(bit)) != std::byte{0};
+}
+
+bool Bitmap::IsClear(std::uint64_t place, std::size_t size) const {
+  Bytes bytes(size);
+  attribute_->Read(place, bytes);
+  return std::ranges::all_of(bytes, [](std::byte each) { return each == std::byte{0}; });
 }
 
 void Bitmap::MarkUsed(std::uint64_t bit) {

@@ -39,7 +39,13 @@ class Bitmap {
   void SetLimit(std::uint64_t limit);
 
  protected:
+  /// Whether no bit of that part of the value is set.
+  bool IsClear(std::uint64_t place, std::size_t size) const;
+  /// Lets Allocate() find what it has passed.
+  void Rewind() { position_ = 0; }
   virtual bool IsExcluded(std::uint64_t /*bit*/) const { return false; }
+  /// All from that excluded bit up to there are excluded, too.
+  virtual std::uint64_t EndOfExcluded(std::uint64_t bit) const { return bit + 1; }
   /// Hears of each run of clear bits while they are counted.
   virtual void OnFreeRun(std::uint64_t /*first*/, std::uint64_t /*count*/) {}
 

@@ -14,18 +14,12 @@ namespace {
 
 constexpr std::uint32_t largestClusterSectors = 128, largestIndexBlock = 64 << 10;
 constexpr std::uint64_t largestClusterCount = 0xFFFFFFFF;  // as for Windows
-constexpr std::uint64_t bootCodeSize = 8 << 10;
 
 disk::VolumeInformation volumeInformationOf(BaseFileRecord& volume) {
   return load<disk::VolumeInformation>(volume.GetAttribute(AttributeType::VolumeInformation)->GetHeader().value);
 }
 
 }  // namespace
-
-NTFSDriver::ClusterAllocator::ClusterAllocator(NTFSDriver& driver)
-    : Bitmap(driver.records().Get(disk::BitmapFile)->FindAttribute(AttributeType::Data),
-             driver.geometry().clusterCount),
-      bootClusters_(divideUp(bootCodeSize, driver.geometry().clusterSize())) {}
 
 NTFSDriver::NTFSDriver(const VolumeSource& source)
     : FileSystemDriverWindows(source), recordFilter_(source.imageBitmap), recordFilterBits_(source.imageBitmapSize) {
@@ -243,7 +237,12 @@ void NTFSDriver::UnregisterOpenFile(const NTFSFile& file) { openFiles_.erase(fil
 // ---- Clusters
 
 RunList NTFSDriver::AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near, bool unbroken) {
+  constexpr std::uint64_t quicklyRead = 1024;
+  if (mft_.recordCount() <= quicklyRead) clusters_->OpenEmptySectors();
   RunList runs = RunList::FromExtents(clusters_->Allocate(count, {.near = near, .unbroken = unbroken}));
+  if (runs.EndVcn() < count && clusters_->OpenEmptySectors()) {
+    runs.AppendRange(RunList::FromExtents(clusters_->Allocate(count - runs.EndVcn())));
+  }
   if (runs.EndVcn() == count) return runs;
   DeleteClosedFiles();
   if (ReclaimFreedSpace()) {

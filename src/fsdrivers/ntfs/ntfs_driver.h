@@ -86,13 +86,28 @@ class NTFSDriver final : public FileSystemDriverWindows {
   WritePhase mirrorPhase() const { return isMarking_ ? WritePhase::names : WritePhase::allocation; }
 
  private:
+  /// A copy of a failing disk has zeros for what couldn't be read. Were that a sector of the bitmap, all files there
+  /// would seem to be free space. So nothing is taken from a sector that has no cluster in use, before the MFT has been
+  /// asked (cluster_allocator.cpp).
   class ClusterAllocator final : public Bitmap {
    public:
     explicit ClusterAllocator(NTFSDriver& driver);
+    void Free(std::uint64_t first, std::uint64_t count) override;
+    /// Asks the MFT, which may be long. False if that was done before.
+    bool OpenEmptySectors();
 
    private:
-    bool IsExcluded(std::uint64_t bit) const override { return bit < bootClusters_; }
+    bool IsExcluded(std::uint64_t bit) const override;
+    std::uint64_t EndOfExcluded(std::uint64_t bit) const override;
+    bool IsSectorEmpty(std::uint64_t sector) const;
+    void noteFilesOf(std::uint64_t firstRecord, std::uint64_t count);
+
+    NTFSDriver& driver_;
     const std::uint64_t bootClusters_;
+    std::vector<bool> hasFiles_;  // for each sector, once the MFT has been asked
+    static constexpr std::uint64_t noSector = ~std::uint64_t{0};
+    mutable std::uint64_t lastSector_ = noSector;  // that was looked at
+    mutable bool isLastEmpty_ = false;
   };
 
   using OpenFileMap = std::map<std::uint64_t, std::weak_ptr<NTFSFile>>;

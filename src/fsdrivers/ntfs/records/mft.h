@@ -14,6 +14,7 @@ class Mft {
   void Load(std::uint64_t firstCluster);
 
   const FileRecordRef& ownRecord() const { return record_; }
+  std::uint64_t recordCount() const { return data_->GetHeader().initialisedSize / recordSize(); }
 
   /// Checked, and in use.
   disk::FileRecord GetRawRecord(std::uint64_t number);
@@ -56,7 +57,6 @@ class Mft {
   };
 
   std::uint32_t recordSize() const;
-  std::uint64_t recordCount() const { return data_->GetHeader().initialisedSize / recordSize(); }
   disk::RecordHeader ReadHeader(std::uint64_t number);
   std::optional<RecordImage> AllocateRecordAt(std::uint64_t number);
   std::uint64_t FindFreeRecord();
