@@ -138,6 +138,29 @@ TEST_F(NtfsRecords, AnEntryLeavesItsIndexAndComesBack) {
   EXPECT_EQ(codeOf([&] { root().record().MarkIndex(u"$I30", AttributeType::Data); }), fileCorrupt);
 }
 
+/// A power cut leaves no such thing, though it may leave two nodes that lead to one.
+TEST(NtfsIndex, AFolderWhoseIndexLeadsInACircleDoesNotPassForAnEmptyOne) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  {
+    Common::Error why;
+    const DriverPtr driver = NTFSDriver::Probe({volume, 0, volume.sectors()}, why);
+    MountedVolume files(driver->OpenRootDirectory());
+    ASSERT_EQ(files.mkdir("/folder"), 0u);
+    for (unsigned i = 0; i < 10; ++i)
+      ASSERT_EQ(files.put("/folder/" + std::to_string(i) + std::string(99, 'n'), ""), 0u);
+    ASSERT_EQ(files.sync(), 0u);
+    const std::uint64_t folder = static_cast<std::uint32_t>(files.root().findByName(u"folder")->fileId());
+    const FileRecordRef record = static_cast<NTFSDriver&>(*driver).records().Get(folder);
+    IndexNode circle;
+    circle.children = {0};
+    volume.setSector(record->GetAttribute(AttributeType::IndexAllocation, u"$I30")->GetFirstSector(),
+                     circle.PackBlock(0, 4096));
+  }
+  volume.run("ntfsfix {}");
+  ASSERT_TRUE(ntfsJudges.isMarked(volume));
+  EXPECT_EQ(MountedVolume(volume).rmdir("/folder"), fileCorrupt);
+}
+
 TEST_F(NtfsRecords, AFolderWithoutItsStandardInformationStillTakesFiles) {
   BaseFileRecord& folder = root().record();
   AttributeRef information = folder.GetAttribute(AttributeType::StandardInformation);

@@ -154,9 +154,12 @@ void IndexIterator::DescendFirst() {
   while (!path_.back().node->isLeaf()) {
     const std::uint64_t child = path_.back().node->children[path_.back().place];
     if (!visited_.insert(child).second) {
-      // A power cut may leave two nodes that lead to it, and what it holds has been listed.
-      if (index_->record_->driver().wasFoundMarked()) return;
-      throw FileCorrupt();
+      // A power cut may leave two nodes that lead to it, and what it holds has been listed. But a folder that has lost
+      // all its names to such a circle must not pass for an empty one.
+      const bool hasNames =
+          std::ranges::any_of(path_, [](const IndexPosition& step) { return !step.node->entries.empty(); });
+      if (!hasNames || !index_->record_->driver().wasFoundMarked()) throw FileCorrupt();
+      return;
     }
     index_->descend(path_, child);
   }
