@@ -110,6 +110,35 @@ TEST(NtfsClusters, AreNotTakenFromAFileThoughTheirPartOfTheBitmapIsLost) {
   }
 }
 
+/// A power cut between the writes of a block in two places would cost all its names.
+TEST(NtfsClusters, OfAnIndexLieTogetherThoughOnlyAnEmptyPartOfTheBitmapHasRoomForThat) {
+  constexpr std::uint64_t clusters = (24 << 20) / 512, clustersOfSector = 8 * 512;
+  Volume volume(mkntfs + "-c 512", 24 << 20, 512);
+  const auto withDriver = [&](auto work) {
+    Common::Error why;
+    const DriverPtr driver = NTFSDriver::Probe({volume, 0, volume.sectors()}, why);
+    work(static_cast<NTFSDriver&>(*driver));
+    driver->Flush();
+  };
+  {
+    MountedVolume files(volume);
+    constexpr unsigned soManyThatTheMftIsNotAskedAtOnce = 1100;
+    for (unsigned i = 0; i < soManyThatTheMftIsNotAskedAtOnce; ++i)
+      ASSERT_EQ(files.put("/" + std::to_string(i), ""), 0u);
+  }
+  withDriver([](NTFSDriver& driver) {
+    for (const auto& run : driver.AllocateClusters(clusters, {})) {
+      for (std::uint64_t each = run.cluster; each < run.cluster + run.length; ++each) {
+        if (each % 2 || each / clustersOfSector == 3) driver.FreeLater(each, 1);
+      }
+    }
+  });
+  withDriver([](NTFSDriver& driver) {
+    const RunList runs = driver.AllocateClusters(8, {}, true);
+    EXPECT_EQ(std::distance(runs.begin(), runs.end()), 1);
+  });
+}
+
 TEST_F(NtfsRecords, ABitmapGrowsOnlyWhenAskedAndTellsItsFreeRuns) {
   struct Watched : Bitmap {
     using Bitmap::Bitmap;

@@ -239,7 +239,13 @@ void NTFSDriver::UnregisterOpenFile(const NTFSFile& file) { openFiles_.erase(fil
 RunList NTFSDriver::AllocateClusters(std::uint64_t count, std::optional<std::uint64_t> near, bool unbroken) {
   constexpr std::uint64_t quicklyRead = 1024;
   if (mft_.recordCount() <= quicklyRead) clusters_->OpenEmptySectors();
-  RunList runs = RunList::FromExtents(clusters_->Allocate(count, {.near = near, .unbroken = unbroken}));
+  const BitWish wish{.near = near, .unbroken = unbroken};
+  std::vector<BitRun> found = clusters_->Allocate(count, wish);
+  if (unbroken && found.size() > 1 && clusters_->OpenEmptySectors()) {
+    clusters_->FreeRuns(found);
+    found = clusters_->Allocate(count, wish);
+  }
+  RunList runs = RunList::FromExtents(found);
   if (runs.EndVcn() < count && clusters_->OpenEmptySectors()) {
     runs.AppendRange(RunList::FromExtents(clusters_->Allocate(count - runs.EndVcn())));
   }
