@@ -246,6 +246,41 @@ std::vector<std::string> namesIn(MountedVolume&& files, const char16_t* folder) 
   return names;
 }
 
+TEST(Ntfs, APowerCutWhileAFullVolumeUsesABlockAgainHidesNoOtherName) {
+  std::mt19937 random(2034);  // a root that outgrows its record gets the block that has just been emptied
+  std::vector<std::string> names;
+  for (unsigned i = 0; i < 65; ++i) {
+    names.push_back("/folder/" + std::to_string(100 + i) +
+                    std::string(random() % 3 ? 240 - random() % 20 : random() % 60, 'n'));
+  }
+  std::ranges::shuffle(names, random);
+  Volume volume(mkntfs, 4 << 20, 512);
+  {
+    MountedVolume files(volume);
+    ASSERT_EQ(files.mkdir("/folder"), 0u);
+    for (const std::string& name : names) ASSERT_EQ(files.put(name, ""), 0u);
+    ASSERT_EQ(files.put("/ballast", noise(4 << 20)), fileNoSpace);
+  }
+  std::ranges::shuffle(names, random);
+  while (!names.empty()) {
+    const std::string removed = names.back();
+    names.pop_back();
+    TestDisk disk(volume);
+    ASSERT_THAT(MountedVolume(disk.source()).rm(removed), testing::AnyOf(0u, fileNoSpace));
+    atEveryCut(disk, [&] {
+      MountedVolume files(volume);
+      for (const std::string& name : names) ASSERT_TRUE(isThere(files, name)) << name;
+      namesIn(MountedVolume(volume), u"folder");
+      if (names.size() < 2) return;
+      TestDisk later(volume);
+      EXPECT_THAT(MountedVolume(later.source()).rm(names.front()), testing::AnyOf(0u, fileNoSpace));
+      MountedVolume rest(volume);
+      for (std::size_t i = 1; i < names.size(); ++i) ASSERT_TRUE(isThere(rest, names[i])) << names[i];
+      later.undo();
+    });
+  }
+}
+
 /// Nor do the changes of the next mount, which finds some names in two blocks.
 TEST(Ntfs, APowerCutAmongManyChangesOfAnIndexHidesNoOtherName) {
   for (const unsigned seed : {1u, 9u}) {

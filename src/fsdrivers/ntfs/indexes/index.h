@@ -116,6 +116,7 @@ class Index {
   // Of the change in hand
   std::map<std::uint64_t, std::shared_ptr<IndexNode>> changed_;
   std::set<std::uint64_t> taken_, freed_;
+  std::set<std::uint64_t> reused_;     // of those that it had freed
   std::vector<std::uint64_t> givers_;  // blocks that have passed entries on to other nodes, in that order
   std::set<std::uint64_t> receivers_;  // and those that have got them
   bool mustComeLater_ = false;         // than what was changed before it

@@ -92,6 +92,7 @@ void Index::changeOnce(const std::function<void()>& work) {
     changed_.clear();
     taken_.clear();
     freed_.clear();
+    reused_.clear();
     givers_.clear();
     receivers_.clear();
     mustComeLater_ = false;
@@ -389,7 +390,7 @@ IndexBufferAllocator Index::allocator() const {
 /// freed.
 std::uint64_t Index::AllocateBlock() {
   if (isCramped_ && !freed_.empty()) {
-    const std::uint64_t vcn = freed_.extract(freed_.begin()).value();
+    const std::uint64_t vcn = *reused_.insert(freed_.extract(freed_.begin()).value()).first;
     changed_[vcn] = std::make_shared<IndexNode>();
     return vcn;
   }
@@ -459,6 +460,18 @@ void Index::writeChanges() {
     if (vcn == rootVcn) continue;
     if (node->entriesSize() > IndexNode::CapacityOf(blockSize())) throw FileDiskFull();
     if (!taken_.contains(vcn)) left.insert(vcn);
+  }
+  if (!reused_.empty()) {
+    record_->driver().WriteBackDirtyBlocks();
+    const auto root = changed_.find(rootVcn);
+    // Else there could be no room for the rest, when it is too late to go back.
+    if (taken_.empty() && (root == changed_.end() || canHold(rootVcn, root->second->entriesSize()))) {
+      mayHoldLeftovers_ = true;
+      for (const std::uint64_t vcn : reused_) {
+        if (left.erase(vcn)) WriteBlock(vcn, Role::none);
+      }
+      record_->driver().WriteBackDirtyBlocks();  // ahead of what now leads to them for other names
+    }
   }
   std::vector<std::uint64_t> givers;  // the uppermost first
   std::copy_if(givers_.rbegin(), givers_.rend(), std::back_inserter(givers), [&](auto vcn) { return left.erase(vcn); });
