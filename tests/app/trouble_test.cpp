@@ -142,6 +142,17 @@ TEST_F(Commit, AsksAboutASectorThatCantBeWritten) {
   EXPECT_EQ(outputOf("sfdisk --dump " + folder_ / "disk1.img" + " | grep -c 'type=[78b]'"), "3\n");
 }
 
+TEST_F(Commit, ThatChangedNothingKeepsWhatWasFound) {
+  proceedWith("failing-write");
+  see("can't be written");
+  press("Cancel");
+  see("Nothing was written.");
+  press("OK");
+  see("Recover partition disk1.img2: “Photos”");
+  press("Proceed");
+  see("can't be written");
+}
+
 TEST_F(Commit, SaysThatTheDiskIsGone) {
   proceedWith("vanishing-late");
   see("A disk doesn't answer any more");

@@ -43,14 +43,17 @@ static std::vector<kel::LeftOutVolume> volumesLeftOut(const std::vector<FoundPar
 CommitResult commitFinds(std::vector<FoundPartition> finds, LuProcessor::CommitImpl& commit) {
   const std::vector<kel::LeftOutVolume> leftOut = volumesLeftOut(finds);
   std::erase_if(finds, [](const FoundPartition& find) { return find.state != FoundPartition::queued; });
+  const std::uint64_t writesBefore = countWrites();
   CommitResult result;
   result.boot = carryOutPending(commit, leftOut);
   result.error = commit.getError();
   result.cancelled = commit.getResultState() == Processor::commitCancelled;
   result.restartRequired = lu_api_get(Ask::restartRequired) != 0;
-  result.hasBegun = LuProcessor::operationTexts().cursorIndex() != 0;
+  // The firmware's start menu may have changed without any disk.
+  result.hasBegun = countWrites() != writesBefore || !result.boot.changes.empty();
   const std::uint32_t code = result.error.code();
-  result.disksChanged = !result.hasBegun && (code == EngineError::operationFailed || code == EngineError::noOperation);
+  const bool wasRefused = LuProcessor::operationTexts().cursorIndex() == 0;
+  result.disksChanged = wasRefused && (code == EngineError::operationFailed || code == EngineError::noOperation);
   commit.finish();
 
   // What counts is what the disks say now.

@@ -12,6 +12,7 @@ static std::atomic<std::uint64_t> runningCommit{0};
 static std::atomic<std::uint64_t> givenUpReads{0};
 static Common::CriticalSection givenUpPlacesLock;
 static std::vector<VolumeExtent> givenUpPlaces;
+static std::atomic<std::uint64_t> writes{0};
 
 AskAboutFailedSectors::AskAboutFailedSectors() {
   static std::uint64_t lastCommit = 0;
@@ -24,6 +25,7 @@ AskAboutFailedSectors::AskAboutFailedSectors() {
 AskAboutFailedSectors::~AskAboutFailedSectors() { runningCommit = 0; }
 
 std::uint64_t countGivenUpReads() { return givenUpReads; }
+std::uint64_t countWrites() { return writes; }
 
 static void noteGivenUp(std::uint32_t disk, std::uint64_t first, std::uint64_t count) {
   ++givenUpReads;
@@ -204,6 +206,7 @@ void smart_op_disk::noteUnreadable(std::uint64_t first, std::uint64_t count) {
 
 // Disks put written sectors elsewhere when their place is damaged.
 void smart_op_disk::noteWritten(std::uint64_t first, std::uint64_t count) {
+  ++writes;
   Common::ScopedLock guard(lock_);
   const std::uint64_t end = first + count;
   auto place = unreadable_.upper_bound(first);

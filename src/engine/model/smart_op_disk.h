@@ -62,6 +62,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
 std::uint64_t countGivenUpReads();
 /// Where that was in the commit that runs, in their order on the disks.
 std::vector<VolumeExtent> listGivenUpReads();
+/// How often something has reached a disk, since the program began.
+std::uint64_t countWrites();
 
 /// While a partition is copied, questions about sectors and reports of progress come from several threads. They take
 /// turns by this.
