@@ -12,6 +12,10 @@ static TextId textOf(std::uint32_t code) {
       return Text::primarySlotsFull;
     case ErrorCode::mbrHiddenTypeRefused:
       return Text::cannotHidePartition;
+    case ErrorCode::startReadableAgain:
+      return Text::startReadableAgain;
+    case ErrorCode::startNotWritten:
+      return Text::startNotWritten;
     case ErrorCode::gptMissing:
       return Text::tableUnreadable;
     case ErrorCode::gptTableFull:

@@ -33,7 +33,7 @@ INSTANTIATE_TEST_SUITE_P(
         Trouble{"no-rights", {welcome}, "Salvadex isn't allowed to read your disks"},
         Trouble{"refused-disk", {welcome}, "disk2.img can't be opened: Permission denied"},
         Trouble{"unreadable-disk", {welcome}, "disk2.img can't be read"},
-        Trouble{"unreadable-start", {welcome}, "The first sector of disk2.img can't be read"},
+        Trouble{"broken-gpt", {welcome}, "Only the unallocated space of disk1.img is searched."},
         Trouble{"full-disk", {welcome}, "There is no free space to search"},
         Trouble{"locked-disk", {welcome, mode}, "disk1.img is in use by another program"},
         Trouble{"damaged-place", {welcome, mode}, "couldn't be read and may hide a partition"},
@@ -151,6 +151,24 @@ TEST_F(Commit, ThatChangedNothingKeepsWhatWasFound) {
   see("Recover partition disk1.img2: “Photos”");
   press("Proceed");
   see("can't be written");
+}
+
+TEST_F(Commit, WritesABadFirstSectorAnewIfTheUserWantsIt) {
+  proceedWith("unreadable-start");
+  see("the first sector of disk1.img can't be read, and will be written anew");
+  press("Yes");
+  see("Your partitions are back");
+}
+
+TEST_F(Commit, SaysThatABadFirstSectorTakesNoWrite) {
+  proceedWith("broken-start");
+  press("Yes");
+  see("can't be written");
+  press("Cancel");
+  see("Nothing was written.");
+  EXPECT_TRUE(sees("The disk's first sector can neither be read nor written"));
+  press("OK");
+  see("Recover partition disk1.img1: “Home”");
 }
 
 TEST_F(Commit, SaysThatTheDiskIsGone) {

@@ -214,6 +214,11 @@ bool tableReplacesForeignBytes(std::uint64_t disk) {
   return lu_api_get(EngineQuery::replacesForeignBytes) != 0;
 }
 
+bool isStartUnread(std::uint64_t number) {
+  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
+  return disk && disk->getLayout().state.isStartUnread;
+}
+
 bool isTableCopyElsewhere(std::uint64_t number) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
   return disk && getStyleToBe(*disk) == layoutGpt && isGptCopyKeptOffEnd(*disk);

@@ -4,9 +4,9 @@
 
 #include "engine/lu_api.h"
 #include "engine/model/computer.h"
+#include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/stddisk.h"
-#include "fdisk/buffer.h"
 
 namespace Do = EngineCommand;
 namespace Ask = EngineQuery;
@@ -91,9 +91,7 @@ std::uint64_t bytesPassedInSilence(std::uint64_t diskBytes) {
 bool isAnswering(std::uint64_t number) {
   lu_api_set(Do::selectDisk, number);
   auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
-  if (!disk) return false;
-  Fdisk::AlignedBuffer sector(disk->sectorSize());
-  return disk->transfer(IoOp::Read, 0, sector.data(), 1).ok();
+  return disk && isReadable(*disk);
 }
 
 bool isUnplugged(std::uint64_t number) {

@@ -6,8 +6,6 @@
 #include "common/escape_markup.h"
 #include "engine/lu_api.h"
 #include "engine/model/stddisk.h"
-#include "engine/model/table_io.h"
-#include "fdisk/buffer.h"
 #include "operations/computer_check.h"
 #include "operations/open_computer.h"
 #include "operations/partition_name.h"
@@ -25,14 +23,6 @@ Common::WString fill(TextId text, const Common::WString& name, const Common::WSt
   return Processor::formatMessage(catalogueTexts[text], {escapeMarkup(name), escapeMarkup(reason)}).toWString();
 }
 
-/// What else lies on the disk may be sound.
-bool isOnlyStartUnreadable(stddisk& disk) {
-  Medium medium(disk);
-  Fdisk::AlignedBuffer buffer(disk.sectorSize());
-  return medium.io(IoOp::Read, 0, buffer.data(), 1).failed() &&
-         medium.io(IoOp::Read, disk.lastSector() / 2, buffer.data(), 1).ok();
-}
-
 struct Disks {
   unsigned usable = 0, unreadable = 0, forbidden = 0;
   Common::WString others;  // a line for each
@@ -43,12 +33,12 @@ struct Disks {
 void addListedDisks(Disks& disks) {
   lu_api_set(Do::selectDisk, 0);
   for (lu_api_set(Do::nextDisk, 0); lu_api_get(Ask::disk); lu_api_set(Do::nextDisk, 0)) {
-    auto* disk = reinterpret_cast<stddisk*>(lu_api_get(Ask::diskObject));
+    const auto* disk = reinterpret_cast<const stddisk*>(lu_api_get(Ask::diskObject));
     if (!disk || !lu_api_get(Ask::diskOpen) || disk->getLayout().state.error.failed()) {
       ++disks.unreadable;
-      const bool mayBeCopied = disk && lu_api_get(Ask::diskOpen) && isOnlyStartUnreadable(*disk);
-      disks.addLine(
-          fill(mayBeCopied ? Text::diskStartUnreadable : Text::diskUnreadable, LuProcessor::getDiskName().toWString()));
+      disks.addLine(fill(Text::diskUnreadable, LuProcessor::getDiskName().toWString()));
+    } else if (lu_api_get(Ask::coveringType) != 0 && disk->getLayout().state.isStartUnread) {
+      disks.addLine(fill(Text::dynamicStartUnreadable, LuProcessor::getDiskName().toWString()));
     } else if (lu_api_get(Ask::coveringType) != 0) {
       disks.addLine(fill(Text::diskIsForeign, LuProcessor::getDiskName().toWString()));
     } else if (const auto* kind = reinterpret_cast<const char16_t*>(lu_api_get(Ask::diskForeignKind))) {
@@ -59,6 +49,11 @@ void addListedDisks(Disks& disks) {
       disks.addLine(fill(Text::diskIsInUse, LuProcessor::getDiskName().toWString()));
     } else {
       ++disks.usable;
+      const LayoutState& state = disk->getLayout().state;
+      if (state.isStartUnread && state.origin == TableOrigin::disk) {
+        const TextId text = state.style == layoutGpt ? Text::gptStartUnreadable : Text::volumeStartUnreadable;
+        disks.addLine(fill(text, LuProcessor::getDiskName().toWString()));
+      }
     }
   }
 }

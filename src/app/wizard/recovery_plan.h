@@ -22,6 +22,7 @@ struct RecoveryPlan {
   // Names of disks
   std::vector<Common::WString> newTables;
   std::vector<Common::WString> foreignBytes;     // a table goes over something that may be somebody's
+  std::vector<Common::WString> unreadStarts;     // a table goes over a first sector that can't be read
   std::vector<Common::WString> copiesElsewhere;  // something lies where a GPT usually has its second copy
   struct MissingPartition {
     Common::WString disk;

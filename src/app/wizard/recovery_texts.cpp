@@ -220,6 +220,8 @@ WString warnOfForeignBytes(const RecoveryPlan& plan) {
   Lines lines;
   for (const WString& disk : plan.foreignBytes)
     lines.push_back(fillText(Text::tableOverForeignBytes, escapeMarkup(disk)));
+  for (const WString& disk : plan.unreadStarts)
+    lines.push_back(fillText(Text::tableOverUnreadSector, escapeMarkup(disk)));
   return join(lines);
 }
 
@@ -358,7 +360,8 @@ WString describePlan(const RecoveryPlan& plan) {
 }
 
 WString askAboutForeignBytes(const RecoveryPlan& plan) {
-  return plan.foreignBytes.empty() ? WString() : fillText(Text::foreignBytesQuestion, warnOfForeignBytes(plan));
+  const WString warnings = warnOfForeignBytes(plan);
+  return warnings.empty() ? warnings : fillText(Text::foreignBytesQuestion, warnings);
 }
 
 WString describeOutcome(const CommitResult& result, const std::vector<Renaming>& renamings) {

@@ -249,6 +249,7 @@ void changePlannedKind(std::uint32_t style, stddisk& disk) {
   layout.state.origin = TableOrigin::planned;
   layout.state.mayBeGpt = old.state.mayBeGpt;
   layout.state.ruledOut = old.state.ruledOut;
+  layout.state.isStartUnread = old.state.isStartUnread;
   layout.mbrTable->notesHiddenTypes = old.mbrTable->notesHiddenTypes;
   // What stands beside a GPT may start the computer.
   if (old.state.namesGpt && old.gpt() && layout.gpt()) std::swap(layout.mbrTable, old.mbrTable);

@@ -49,6 +49,7 @@ struct LayoutState {
   bool isEndFree = false;         // where that is told: nothing lies where the second copy usually does
   bool isAssumedGpt = false;      // planned for a copy that only its place shows to be the disk's last one
   bool namesGpt = false;          // it had none, but sector 0 says that it was a GPT
+  bool isStartUnread = false;     // sector 0 can't be read, and counted as empty
 };
 
 struct DiskLayout {

@@ -1,5 +1,6 @@
 // What a disk says of itself, and the areas on it.
 #include <algorithm>
+#include <array>
 #include <bit>
 #include <chrono>
 
@@ -14,6 +15,14 @@ using Common::Error;
 using Common::ErrorRecord;
 
 std::uint32_t fixDuplicateDiskSignature(const stddisk& disk) { return disk.getSignature(); }
+
+bool isReadable(stddisk& disk) {
+  Fdisk::AlignedBuffer sector(disk.sectorSize());
+  const std::uint64_t last = disk.lastSector();
+  return std::ranges::any_of(std::array{last / 2, last, std::uint64_t{0}}, [&](std::uint64_t place) {
+    return disk.transfer(IoOp::Read, place, sector.data(), 1).ok();
+  });
+}
 
 std::uint32_t getWholeDiskKind(const stddisk& disk) {
   constexpr std::uint32_t oneUnsupportedArea = 0x1008;

@@ -124,6 +124,8 @@ std::uint32_t refreshChangedComputer(lu_computer& computer, std::uint32_t startF
 
 // Properties of disks.
 
+/// Whether the disk answers at all. One sector may be bad, be it the first, but a disk that is gone has none.
+bool isReadable(stddisk& disk);
 /// The signature as it is. None is ever made up: the system may find its partitions by it.
 std::uint32_t fixDuplicateDiskSignature(const stddisk& disk);
 /// 0x1008 for a disk that is walked as one unsupported area, else 0.

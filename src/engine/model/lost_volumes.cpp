@@ -74,9 +74,10 @@ static bool holdsRemainsOfGpt(Medium& medium, const holder& copy) {
 }
 
 /// A table that is in use may look like that of a disk, and have garbage in its last two entries.
-static bool holdsRemainsOfTable(Medium& medium, std::uint64_t sector, bool isInUse) {
+static bool holdsRemainsOfTable(stddisk& disk, std::uint64_t sector, bool isInUse) {
+  Medium medium(disk);
   Fdisk::Format::MbrSector table;
-  if (readTable(medium, sector, table).failed()) return false;
+  if (readTable(medium, sector, table).failed()) return sector == 0 && disk.getLayout().state.isStartUnread;
   if (sector == 0) return hasOnlyEntries(table);  // its other bytes stay
   const auto isZero = [](std::byte byte) { return byte == std::byte{0}; };
   const auto isEntry = [](const Fdisk::Format::MbrEntry& entry) { return entry.status == 0 || entry.status == 0x80; };
@@ -100,12 +101,12 @@ bool replacesForeignBytes(stddisk& disk) {
     // An entry can lead anywhere, so the disk's own table may be none.
     const bool isChanged = table && !table->isRootTable() && table->unwritten != MbrTableHolder::Unwritten::nothing;
     if (isNew && liesInForeignVolume(disk, table->first)) return true;
-    if ((isNew || isChanged) && !holdsRemainsOfTable(medium, table->first, !isNew)) return true;
+    if ((isNew || isChanged) && !holdsRemainsOfTable(disk, table->first, !isNew)) return true;
     hasPartitions |= walk.current()->isPartition();
   }
   if (!hasPartitions || layout.state.origin != TableOrigin::planned) return false;
   const GptTableHolder* gpt = layout.gpt();
-  return !holdsRemainsOfTable(medium, 0, true) ||
+  return !holdsRemainsOfTable(disk, 0, true) ||
          (gpt &&
           !(holdsRemainsOfGpt(medium, *gpt) && (placeInFront(disk) != 0 || holdsRemainsOfGpt(medium, *gpt->backup))));
 }

@@ -36,5 +36,5 @@ std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);
 bool isDoubted(const stddisk& disk, std::uint64_t start);
 
 /// Whether tables that the disk doesn't hold yet go over bytes that are neither zeros nor remains of a table. Reads
-/// them.
+/// them. A sector 0 that can't be read doesn't count: the layout's state tells of it.
 bool replacesForeignBytes(stddisk& disk);

@@ -1,5 +1,8 @@
 // Reads partition tables into the model. Nothing is repaired and nothing written here.
 #include <algorithm>
+#include <array>
+#include <cstring>
+#include <string_view>
 
 #include "engine/model/computer.h"
 #include "engine/model/gpt_copies.h"
@@ -16,6 +19,7 @@
 #include "fdisk/format/whole_disk_member.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/group/disk.h"
+#include "resizer/errors.h"
 #include "resizer/foreign/raid_member.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/recognition.h"
@@ -29,6 +33,35 @@ using Fdisk::Format::MbrSector;
 namespace {
 
 constexpr std::uint8_t dynamicDisk = 0x42;
+
+/// The disk whose tables are read, if its first sector is bad.
+struct BadStart {
+  const stddisk* disk = nullptr;
+  Common::Error error;
+} badStart;
+
+class BadStartNote {
+ public:
+  BadStartNote(const stddisk& disk, const Common::Error& error) {
+    if (error.failed()) badStart = {&disk, error};
+  }
+  ~BadStartNote() { badStart = {}; }
+  BadStartNote(const BadStartNote&) = delete;
+  BadStartNote& operator=(const BadStartNote&) = delete;
+};
+
+/// Tries no bad first sector again, for each try may take half a minute.
+class TableMedium : public Medium {
+ public:
+  explicit TableMedium(stddisk& disk) : Medium(disk), isStartBad_(badStart.disk == &disk) {}
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    const bool isKnown = isStartBad_ && operation == IoOp::Read && first == 0;
+    return isKnown ? badStart.error : Medium::io(operation, first, buffer, count);
+  }
+
+ private:
+  const bool isStartBad_;
+};
 
 // Types by which other partitioning programs take a whole disk.
 bool coversDisk(std::uint8_t type) { return type == dynamicDisk || type == 0x44 || type == 0x54 || type == 0x55; }
@@ -76,7 +109,7 @@ void takeEntries(MbrTableHolder& table, const MbrSector& sector) {
 }
 
 void readLogicalPartitions(stddisk& disk, MbrTableHolder& first, std::uint64_t count) {
-  Medium medium(disk);
+  TableMedium medium(disk);
   MbrTableHolder* table = &first;
   unsigned link = 0;
   for (const Fdisk::Format::ExtendedTable& read : Fdisk::Format::readExtendedTables(medium, first.first, count)) {
@@ -140,7 +173,7 @@ DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
   DiskLayout layout = newGptLayout(disk, gpt);
   takeEntries(*layout.mbrTable, sector);
   layout.mbrTable->unwritten = MbrTableHolder::Unwritten::nothing;
-  Medium medium(disk);
+  TableMedium medium(disk);
   layout.gpt()->table->lastUsable = gpt.lastPossible(medium);
   std::vector<GptSlot>& slots = layout.gpt()->table->slots;
   for (std::uint32_t slot = 0; slot < slots.size(); ++slot) {
@@ -205,7 +238,7 @@ bool isDoubtful(const Gpt& gpt, const MbrSector& sector, Medium& medium) {
 bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
   if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
   if (!gpt.isAssumed()) return true;
-  Medium medium(disk);
+  TableMedium medium(disk);
   using Fdisk::Ldm::LdmDiskType;
   return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
          hidesDatabase(gpt, medium);
@@ -278,9 +311,9 @@ bool readAround(Medium& medium, std::uint64_t first, std::span<std::byte> bytes)
 }
 
 /// Has zeros for what can't be read, and asks nobody about it.
-class LegibleMedium : public Medium {
+class LegibleMedium : public TableMedium {
  public:
-  explicit LegibleMedium(stddisk& disk) : Medium(disk), exact_(disk) {}
+  explicit LegibleMedium(stddisk& disk) : TableMedium(disk), exact_(disk) {}
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     const std::span bytes(static_cast<std::byte*>(buffer), count * sectorSize());
     if (operation == IoOp::Read && readAround(exact_, first, bytes)) return {};
@@ -288,7 +321,7 @@ class LegibleMedium : public Medium {
   }
 
  private:
-  Medium exact_;
+  TableMedium exact_;
 };
 
 Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
@@ -326,7 +359,7 @@ bool isEndFree(const stddisk& disk, Medium& medium) {
 }
 
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
-  Medium medium(disk);
+  TableMedium medium(disk);
   const Behind behind = wasGpt ? Behind::nothing : whatLiesBehind(sector, medium);
   const bool staysMbr = behind == Behind::loader;
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
@@ -382,13 +415,14 @@ std::optional<PartitionParameters> findVolumeAt(Medium& medium, std::uint64_t st
 
 /// Whether a partition that began where most do has taken the place of a RAID that had the whole disk.
 bool isRaidGone(stddisk& disk) {
-  Medium medium(disk);  // a volume with a damaged head proves nothing
+  TableMedium medium(disk);  // a volume with a damaged head proves nothing
   std::vector<PartitionParameters> volumes;
   for (const std::uint64_t start : {firstOnOldDisks, mebibyteOf(medium)}) {
     const auto volume = findVolumeAt(medium, start);
     if (volume && !resizer::HasLostItsFolders(*volume)) volumes.push_back(*volume);
   }
-  return !resizer::isRaidMember(disk, volumes);
+  LegibleMedium legible(disk);  // in a commit, the user would be asked about a bad first sector
+  return !resizer::isRaidMember(badStart.disk == &disk ? static_cast<Fdisk::SimpleDisk&>(legible) : disk, volumes);
 }
 
 /// Whether one of the partitions that were deleted since was formatted after the last use of a RAID that had the whole
@@ -414,7 +448,7 @@ bool hasVolumeSinceRaid(Medium& medium) {
 
 /// Whether a GPT that sector 0 doesn't name still has its first copy.
 bool hasUnnamedGpt(stddisk& disk) {
-  Medium medium(disk);
+  TableMedium medium(disk);
   const std::optional<Gpt> gpt = Gpt::read(medium);
   return gpt && gpt->isPrimaryGood();
 }
@@ -423,7 +457,7 @@ bool hasUnnamedGpt(stddisk& disk) {
 /// are older than a GPT that is there, or that sector 0 names. But one that was put over them by mistake may leave them
 /// whole, and was never filled.
 bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
-  Medium medium(disk);
+  TableMedium medium(disk);
   const std::optional<Gpt> gpt = isUnderGpt ? Gpt::read(medium) : std::nullopt;
   constexpr std::string_view clearDiskStart[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
   // A medium would hide all of them behind one bad sector.
@@ -436,13 +470,25 @@ bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
   });
 }
 
+bool holdsFileSystemFromStart(stddisk& disk) {
+  if (badStart.disk != &disk) return holdsWholeDiskFileSystem(disk);
+  LegibleMedium legible(disk);  // see isRaidGone
+  PartitionParameters volume;
+  volume.drive = &legible;
+  volume.sectorSize = disk.sectorSize();
+  volume.size = disk.lastSector() + 1;
+  volume.candidates = resizer::allTypes;
+  const std::uint32_t failure = resizer::ProbePartition(volume).code();
+  return volume.type != resizer::FSType::none && failure != resizer::ErrorCode::invalidPartitionSize;
+}
+
 DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   const auto typeIs = [&](auto&& test) { return std::ranges::find_if(sector.entries, test, &MbrEntry::type); };
   const auto end = sector.entries.end();
   const bool namesGpt = sector.isSigned() && typeIs([](auto type) { return type == MbrEntry::protectiveType; }) != end;
   bool isUnderGpt = false;
   if (namesGpt) {
-    Medium medium(disk);
+    TableMedium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
     if (gpt && isNamedDynamic(*gpt, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
@@ -459,10 +505,92 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (!namesGpt) isUnderGpt = hasUnnamedGpt(disk);
   // A file system older than a table that was emptied is still there; its boot record isn't.
   const bool mayBeOfVolume = !sector.isSigned() || isBootRecord(sector) || (mayStartVolume(sector) && !isUnderGpt);
-  if (mayBeOfVolume && holdsWholeDiskFileSystem(disk)) return readRaw(disk);
+  if (mayBeOfVolume && holdsFileSystemFromStart(disk)) return readRaw(disk);
   const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !mayBeOfVolume;
   if (!hasEmptyTable && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
   return planLayout(disk, sector, namesGpt);
+}
+
+/// The disk with another sector 0 in place of one that can't be read.
+class WithStart : public LegibleMedium {
+ public:
+  WithStart(stddisk& disk, const MbrSector& start) : LegibleMedium(disk), start_(start) {}
+  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (operation != IoOp::Read || first != 0) return LegibleMedium::io(operation, first, buffer, count);
+    auto* bytes = static_cast<std::byte*>(buffer);
+    std::fill_n(bytes, sectorSize(), std::byte{0});
+    std::memcpy(bytes, &start_, sizeof start_);
+    return count == 1 ? Common::Error() : LegibleMedium::io(operation, 1, bytes + sectorSize(), count - 1);
+  }
+
+ private:
+  const MbrSector start_;
+};
+
+/// Whether the disk has the database of a dynamic one with an MBR. Nothing but that sector tells whether it has become
+/// a basic one since.
+bool hasDynamicDatabase(stddisk& disk) {
+  MbrSector table{};
+  table.bootSignature = MbrSector::goodSignature;
+  table.entries[0].type = dynamicDisk;
+  table.entries[0].place(1, std::min<std::uint64_t>(disk.lastSector(), UINT32_MAX), 0, disk.geometry());
+  WithStart medium(disk, table);
+  Fdisk::Ldm::LdmDisk found = Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium);
+  return found.diskType == Fdisk::Ldm::LdmDiskType::Dynamic && ValidateDatabase(medium, found.heads).ok();
+}
+
+/// Whether the disk has the copy of a boot record, and the files of its volume lie where that began in sector 0.
+bool holdsVolumeBySpareRecord(stddisk& disk) {
+  constexpr std::uint64_t ofFat32 = 6, ofExFat = 12;
+  for (const std::uint64_t place : {ofFat32, ofExFat, disk.lastSector()}) {
+    TableMedium medium(disk);
+    MbrSector record;
+    if (place > disk.lastSector() || readTable(medium, place, record).failed() || !isBootRecord(record)) continue;
+    WithStart whole(disk, record);
+    const std::optional<PartitionParameters> volume = findVolumeAt(whole, 0);
+    if (volume && !resizer::HasLostItsFolders(*volume)) return true;
+  }
+  return false;
+}
+
+/// Whether the disk begins like an XFS: the header of its first group lies behind the superblock, which takes a sector
+/// of 512 bytes or of 4 KiB.
+bool beginsLikeXfs(Medium& medium) {
+  constexpr std::string_view magicOfFirstGroup("XAGF\0\0\0\1\0\0\0\0", 12);
+  return std::ranges::any_of(std::array{512u, 4096u}, [&](std::uint32_t size) {
+    MbrSector sector;
+    return size % medium.sectorSize() == 0 && readTable(medium, size / medium.sectorSize(), sector).ok() &&
+           std::memcmp(&sector, magicOfFirstGroup.data(), magicOfFirstGroup.size()) == 0;
+  });
+}
+
+/// Whether something lies over the start of one of its partitions. An MBR may have replaced the GPT then.
+bool isOverwritten(const Gpt& gpt, stddisk& disk) {
+  LegibleMedium medium(disk);
+  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
+    const GptEntry entry = gpt.entry(slot);
+    const std::uint64_t first = entry.first.value(), last = std::min(entry.last.value(), disk.lastSector());
+    const bool holdsVolume = Fdisk::GptType::toMbrType(entry.type) != 0;  // a loader begins with anything
+    if (entry.isFree() || !holdsVolume || first > last || isBlank(disk, first)) continue;
+    const std::uint64_t count = last + 1 - first;
+    if (resizer::findSignatures(medium, first, count, resizer::LookAt::start).empty()) return true;
+  }
+  return false;
+}
+
+/// Nobody knows what sector 0 says. What may still be in use stays as it is; all else counts as lost with it.
+DiskLayout readWithoutStart(stddisk& disk) {
+  if (hasDynamicDatabase(disk)) return makeUnsupported(disk, dynamicDisk);
+  TableMedium medium(disk);
+  const std::optional<Gpt> gpt = Gpt::read(medium);
+  MbrSector sector{};
+  const bool isInUse = gpt && gpt->isPrimaryGood() && !isDynamic(*gpt);
+  if (!isInUse || !isBorneOut(*gpt, medium) || isOverwritten(*gpt, disk)) {
+    return holdsVolumeBySpareRecord(disk) || beginsLikeXfs(medium) ? readRaw(disk) : readFrom(disk, sector);
+  }
+  sector.entries[0].type = MbrEntry::protectiveType;
+  sector.entries[0].place(1, std::min<std::uint64_t>(disk.lastSector(), UINT32_MAX), 0, disk.geometry());
+  return readGpt(disk, *gpt, sector);
 }
 
 void takeBootRecord(stddisk& disk, const MbrSector& sector) {
@@ -476,7 +604,7 @@ void takeBootRecord(stddisk& disk, const MbrSector& sector) {
 
 /// 0 for one whose database can't be read.
 std::uint64_t readGroupStamp(stddisk& disk) {
-  Medium medium(disk);
+  TableMedium medium(disk);
   Fdisk::Ldm::DatabaseHeads heads = Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).heads;
   return ValidateDatabase(medium, heads).ok() ? heads.vmdb.timestamp.value() : 0;
 }
@@ -502,19 +630,22 @@ bool isLeftByMember(stddisk& disk) {
   const MbrTableHolder* table = disk.getMbrTableHolder();
   const bool isOnDisk = table && table->unwritten == MbrTableHolder::Unwritten::nothing;
   if (disk.getLayout().state.origin != TableOrigin::planned && !isOnDisk) return false;
-  Medium medium(disk);
+  TableMedium medium(disk);
   return Fdisk::Format::isLeftByMember(medium) && !hasVolumeSinceRaid(medium);
 }
 
 DiskLayout readTables(stddisk& disk) {
-  Medium medium(disk);
-  MbrSector sector;
-  if (Common::Error error = readTable(medium, 0, sector); error.failed()) {
+  TableMedium medium(disk);
+  MbrSector sector{};
+  const Common::Error error = readTable(medium, 0, sector);
+  if (error.failed() && !isReadable(disk)) {
     DiskLayout unread;
     unread.state.error = error;
     return unread;
   }
-  DiskLayout layout = readFrom(disk, sector);
+  const BadStartNote note(disk, error);
+  DiskLayout layout = error.ok() ? readFrom(disk, sector) : readWithoutStart(disk);
+  layout.state.isStartUnread = error.failed();
   layout.state.signature = sector.diskSignature.value();
   if (layout.state.coveringType == dynamicDisk) layout.state.groupStamp = readGroupStamp(disk);
   layout.state.isHeld = disk.isHeldAsWhole();
@@ -522,7 +653,7 @@ DiskLayout readTables(stddisk& disk) {
 }
 
 Common::Error readDiskLayout(stddisk& disk, bool reset) {
-  Medium medium(disk);
+  TableMedium medium(disk);
   MbrSector sector;
   if (readTable(medium, 0, sector).ok()) takeBootRecord(disk, sector);
 
@@ -543,7 +674,7 @@ bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected) {
   const DiskLayout layout = readTables(disk);
   holderIds().rewindableNext = nextId;
   return layout.state.error.ok() && layout.state.groupStamp == expected.state.groupStamp &&
-         sameLayout(disk, layout, expected);
+         layout.state.isStartUnread == expected.state.isStartUnread && sameLayout(disk, layout, expected);
 }
 
 bool isSavedLayoutOnDisk(stddisk& disk) { return isLayoutOnDisk(disk, disk.getLayout(savedLayout)); }

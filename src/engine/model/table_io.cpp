@@ -440,10 +440,33 @@ static Error writeMbrTables(MbrTableHolder& root) {
   return error.ok() ? write(MbrTableHolder::Unwritten::entries) : error;
 }
 
+/// Makes sector 0 what it was taken for when it couldn't be read: empty. Most disks give a bad sector a new place when
+/// it is written. Where this one doesn't, nothing else has changed yet.
+static Error renewStart(stddisk& disk) {
+  Medium medium(disk);
+  const std::uint32_t size = disk.sectorSize(), perPhysical = std::max(disk.physical().size / size, 1u);
+  Fdisk::AlignedBuffer sectors(std::size_t{perPhysical} * size);
+  if (medium.io(IoOp::Read, 0, sectors.data(), 1).ok()) return Fdisk::tableError(Fdisk::ErrorCode::startReadableAgain);
+  // A bad physical sector fails as a whole, and takes no part of itself.
+  std::uint64_t count = perPhysical - disk.physical().offset % perPhysical;
+  for (std::uint64_t other = 1; other < count; ++other) {
+    if (medium.io(IoOp::Read, other, sectors.data(), 1).ok()) count = 1;
+  }
+  std::ranges::fill(sectors.bytes(), std::byte{0});
+  const Error error = Fdisk::writeKept(medium, 0, sectors.data(), count);
+  return error.ok() ? error : Fdisk::tableError(Fdisk::ErrorCode::startNotWritten).setCause(error);
+}
+
 static Error writeTables(stddisk& disk) {
   GptTableHolder* gpt = disk.getLayout().gpt();
   MbrTableHolder* root = gpt ? nullptr : disk.getMbrTableHolder();
-  const Error error = gpt ? gpt->write() : root ? writeMbrTables(*root) : Error();
+  const bool isStartUnread = disk.getLayout().state.isStartUnread;
+  Error error = isStartUnread ? renewStart(disk) : Error();
+  if (error.failed()) return error;
+  disk.getLayout().state.isStartUnread = false;
+  error = gpt ? gpt->write() : root ? writeMbrTables(*root) : error;
+  // A GPT that was sound changes without it, but no system looks at one that sector 0 doesn't name.
+  if (error.ok() && gpt && isStartUnread) error = disk.getMbrTableHolder()->write();
   return error.ok() ? disk.sync() : error;  // a failure is told once, and the system isn't told of the table before
 }
 

@@ -114,7 +114,8 @@ MemberClaim claimOfMember(SimpleDisk& disk) {
   MbrSector mbr;
   const Kind* kind = nullptr;
   const bool isUnread = findKind(disk, sector, kind).failed();
-  if ((!kind && !isUnread) || readTable(disk, 0, mbr).failed()) return MemberClaim::none;
+  if (!kind && !isUnread) return MemberClaim::none;
+  if (readTable(disk, 0, mbr).failed()) mbr = {};
   const Ldm::LdmDisk dynamic = Ldm::detectDiskStyle(0, disk);
   if (dynamic.diskType == Ldm::LdmDiskType::Dynamic) {
     return kind ? claimOnDynamicDisk(disk, lifetimeOf(*kind, superblockIn(sector)), dynamic.heads) : MemberClaim::none;

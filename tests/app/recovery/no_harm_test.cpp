@@ -18,8 +18,10 @@
 #include "engine/lu_api.h"
 #include "engine/model/model.h"
 #include "engine/model/stddisk.h"
+#include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
 #include "resizer/fat/dos_time.h"
+#include "support/disk_group.h"
 #include "support/dynamic_disk.h"
 #include "support/foreign_files.h"
 #include "support/loop_device.h"
@@ -2315,6 +2317,125 @@ TEST(ReservedPartitions, ShowWhatLiesUnderThemOnceWhenTheSearchIsStoppedAndConti
     }
     ASSERT_EQ(describe(search), "1+99(over 1)");
   }
+}
+
+// Disks whose first sector can't be read.
+
+const std::string badSector = "read at 0 fails until written", badPhysicalSector = "read at 0-7 fails until written";
+
+TEST(UnreadableStart, CountsAsEmpty) {
+  const struct {
+    std::string name;
+    std::vector<Step> history;
+    std::string found, table;
+    Sectors written;
+    std::string fault = badSector;
+  } cases[] = {
+      {"MBR",
+       {table("label: dos\\n1M,40M\\n50M,30M"), at(1, 40, ext4), at(50, 30, ext4)},
+       "1+40 50+30",
+       "dos 1:1+40 2:50+30",
+       {0}},
+      {"MBR with a loader behind it",
+       {table("label: dos\\n1M,40M"), at(1, 40, ext4), bootLoader(60)},
+       "1+40",
+       "dos 1:1+40",
+       {0}},
+      {"GPT that has lost a partition",
+       {table("label: gpt\\n1M,40M\\n50M,30M\\n100M,20M"), at(1, 40, ext4), at(50, 30, ext4), at(100, 20, ext4),
+        deleted("2")},
+       "50+30",
+       "gpt 1:1+40 2:50+30 3:100+20",
+       {0, 1, 2, diskSectors - 33, diskSectors - 1}},
+      {"second copy of a GPT",
+       {table("label: gpt\\n1M,40M\\n50M,30M"), at(1, 40, ext4), at(50, 30, btrfs)},
+       "1+40 Btrfs:50+30",
+       "gpt 1:1+40 2:50+30",
+       {0, 1, diskSectors - 1},
+       badPhysicalSector},
+      {"GPT that an MBR has replaced",
+       {table("label: gpt\\n1M,60M\\n61M,100M"), table("label: dos\\n1M,40M\\n50M,30M"), at(1, 40, ext4),
+        at(50, 30, ext4)},
+       "1+49 50+30",
+       "dos 1:1+40 2:50+30",
+       {0}},
+  };
+  for (const auto& [name, history, found, table, written, fault] : cases) {
+    SCOPED_TRACE(name);
+    DiskImage disk(diskSectors), before(diskSectors);
+    build(disk, history);
+    before.put(disk, 0);
+    setenv("SALVADEX_FAULTS", fault.c_str(), 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_EQ(describe(search), found);
+    EXPECT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_TRUE(isStartUnread(search.disk())) << "the summary warns of it";
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), table);
+    EXPECT_EQ(changedSectors(before, disk), written);
+  }
+}
+
+TEST(UnreadableStart, HidesNoVolumeThatHasTheWholeDisk) {
+  for (const std::string& command :
+       {luks, btrfs, xfs, f2fs, ext4 + " -F -E nodiscard", ntfs, fat32 + " -I", exFat, reiserFs, swap}) {
+    DiskImage disk(diskSectors);
+    build(disk, {at(150, 20, ext4), shell(command + " $disk")});
+    setenv("SALVADEX_FAULTS", badSector.c_str(), 1);
+    EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty()) << command;
+    setenv("SALVADEX_FAULTS", "", 1);
+  }
+}
+
+TEST(UnreadableStart, HidesNoDynamicDisk) {
+  DynamicDisks group;
+  DiskImage& disk = group.image(group.add(false, diskSectors));
+  group.makeGroup();
+  setenv("SALVADEX_FAULTS", badSector.c_str(), 1);
+  EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty());
+  setenv("SALVADEX_FAULTS", "", 1);
+}
+
+class BadStart : public testing::Test {
+ protected:
+  BadStart() {
+    build(disk, {table("label: dos\\n1M,40M\\n50M,,5\\n51M,30M"), at(1, 40, ntfs), at(51, 30, ext4), bootLoader(60)});
+    before.put(disk, 0);
+  }
+  /// What failed.
+  std::string recover(const std::string& faults, const std::function<void(stddisk&)>& beforeCommit = {}) {
+    setenv("SALVADEX_FAULTS", faults.c_str(), 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_TRUE(queueChosenPartitions(search.finds));
+    if (beforeCommit) beforeCommit(*findDiskByNumber(static_cast<std::uint32_t>(search.disk())));
+    return search.commit();
+  }
+
+  DiskImage disk{diskSectors}, before{diskSectors};
+};
+
+TEST_F(BadStart, IsLeftAloneOnceItCanBeReadAgain) {
+  const auto heal = [&](stddisk& opened) {
+    Fdisk::AlignedBuffer sector(512);
+    std::ranges::copy(before.sector(0), sector.data());
+    EXPECT_TRUE(opened.io(IoOp::Write, 0, sector.data(), 1).ok());
+  };
+  EXPECT_THAT(recover(badSector, heal), testing::StartsWith("failed: The disks have changed"));
+  EXPECT_TRUE(changedSectors(before, disk).empty());
+}
+
+TEST_F(BadStart, ThatTakesNoWriteKeepsAllElseAsItIs) {
+  EXPECT_THAT(recover("read at 0 fails, write at 0 fails"), testing::StartsWith("failed"));
+  EXPECT_TRUE(changedSectors(before, disk).empty());
+}
+
+TEST_F(BadStart, IsWrittenWithTheWholePhysicalSector) {
+  const auto useLargeSectors = [](stddisk& opened) { opened.overridePhysical = PhysicalSectors{0, 4096}; };
+  EXPECT_EQ(recover(badPhysicalSector, useLargeSectors), "");
+  const Sectors changed = changedSectors(before, disk);
+  EXPECT_EQ(std::ranges::count_if(changed, [](std::uint64_t sector) { return sector < 60; }), 8);
 }
 
 }  // namespace

@@ -1,5 +1,6 @@
 // Disks with a random history: partitioned several times, with moved partitions, images in volumes, volumes of other
-// kinds and a boot loader. SALVADEX_SEED is the first disk, SALVADEX_DISK_COUNT how many follow.
+// kinds and a boot loader. SALVADEX_SEED is the first disk, SALVADEX_DISK_COUNT how many follow. With
+// SALVADEX_FAULTS="read at 0 fails until written" their first sector is lost, too.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -10,6 +11,7 @@
 
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
+#include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
 #include "fdisk/format/remains.h"
 #include "resizer/fs_type.h"
@@ -328,6 +330,11 @@ bool differsOnlyIn(std::vector<std::byte> old, const std::vector<std::byte>& now
   return old == now;
 }
 
+bool hasBadStart() {
+  const char* faults = std::getenv("SALVADEX_FAULTS");
+  return faults && *faults;
+}
+
 void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<ForeignVolume>& noted) {
   const std::set<std::uint64_t> tables = livingTables(before);
   const std::vector<std::byte> lastSector = before.sector(diskSectors - 1), nothing(lastSector.size());
@@ -336,7 +343,7 @@ void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<F
     const std::vector<std::byte> old = before.sector(sector), now = history.disk.sector(sector);
     EXPECT_FALSE(history.isWhole) << "sector " << sector;
     EXPECT_FALSE(sector != 0 && sector <= history.loaderSectors) << "the loader's sector " << sector;
-    EXPECT_TRUE(sector != 0 || differsOnlyIn(old, now, 440, 512)) << "boot code";
+    EXPECT_TRUE(sector != 0 || hasBadStart() || differsOnlyIn(old, now, 440, 512)) << "boot code";
     for (const Partition& partition : history.living) {
       if (!partition.holds(sector) || tables.contains(sector)) continue;
       // A FAT takes whole tracks only.
@@ -369,7 +376,8 @@ void check(unsigned seed) {
   History history(seed);
   DiskImage before(diskSectors);
   before.put(history.disk, 0);
-  const std::vector<ListedPartition> kept = listDataPartitions(before);
+  std::vector<ListedPartition> kept = listDataPartitions(before);
+  if (hasBadStart() && !history.isGpt) kept.clear();
   const auto method = history.chance(50) ? undelete_class::quick : undelete_class::complete;
   const bool ticksEarly = history.chance(30);
   SearchedDisk search(history.disk.path(), method, ticksEarly ? 1 : 1000);
@@ -449,12 +457,15 @@ void check(unsigned seed) {
     const auto older = history.shortestLengths.find(partition.first);
     return std::min(noted->length, older == history.shortestLengths.end() ? partition.count : older->second);
   };
+  // Nothing but sector 0 would tell whether an MBR has replaced it.
+  const bool keepsGpt = hasBadStart() && Fdisk::Format::Gpt::hasHeader(before);
   for (const Partition& partition : history.living) {
     const auto entry = std::ranges::find(listed, partition.first, &ListedPartition::first);
     if (partition.kind->isForeign && entry != listed.end()) {
       EXPECT_GE(entry->count, knownLength(partition)) << partition.first << " is cut off";
     }
     if (partition.kind->isForeign || isListed(partition.first)) continue;
+    if (keepsGpt) continue;
     EXPECT_FALSE(history.isPlain) << partition.first << " isn't back";
     const auto find = std::ranges::find(search.finds, partition.first, &FoundPartition::start);
     // Without a table, the disk still passes for that volume.

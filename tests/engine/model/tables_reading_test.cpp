@@ -10,6 +10,7 @@
 #include "engine/model/tables_support.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/table_errors.h"
 #include "support/disk_group.h"
 
 using Fdisk::Format::MbrSector;
@@ -177,12 +178,25 @@ TEST(DiskLayouts, AFileSystemMayFillTheDisk) {
   EXPECT_EQ(disk.disk.getLayoutStyle(), layoutMbr) << "what is left of it doesn't hide the disk";
 }
 
-TEST(DiskLayouts, AnUnreadableFirstSectorIsAnError) {
-  MemoryDisk medium(4096);
+TEST(DiskLayouts, AnUnreadableFirstSectorCountsAsEmptyUntilItIsWritten) {
+  MemoryDisk medium(1 << 16);
   medium.unreadable.insert(0);
   TestModel model({&medium});
-  EXPECT_TRUE(readDiskLayout(model.disk(1), true).failed());
-  EXPECT_EQ(model.disk(1).getRootHolder(), nullptr);
+  stddisk& disk = model.disk(1);
+  EXPECT_TRUE(readDiskLayout(disk, true).ok());
+  rescanDisk(disk);
+  medium.unreadable.clear();
+  CreateRequest request;
+  request.primary = true;
+  request.mbrType = 0x83;
+  Common::Error reason;
+  EXPECT_FALSE(createPartitionFromRequest(2048, 2048, 8192, disk, request, true, &reason));
+  EXPECT_EQ(reason.code(), Fdisk::ErrorCode::startReadableAgain);
+  EXPECT_EQ(medium.writes, 0u);
+
+  for (std::uint64_t sector = 0; sector <= medium.lastSector(); ++sector) medium.unreadable.insert(sector);
+  EXPECT_TRUE(readDiskLayout(disk, true).failed()) << "the disk doesn't answer at all";
+  EXPECT_EQ(disk.getRootHolder(), nullptr);
 }
 
 TEST(DiskLayouts, FreeAreasEndAtTheExtendedPartition) {
