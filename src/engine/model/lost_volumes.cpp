@@ -65,12 +65,21 @@ bool isDoubted(const stddisk& disk, std::uint64_t start) {
 
 // What is written over.
 
-/// What can't be read may be anything.
-static bool holdsRemainsOfGpt(Medium& medium, const holder& copy) {
-  const std::size_t size = copy.count * medium.sectorSize();
-  Fdisk::AlignedBuffer bytes(size);
-  return medium.io(IoOp::Read, copy.first, bytes.data(), copy.count).ok() &&
-         Fdisk::Format::areRemainsOfGpt({bytes.data(), size});
+/// What can't be read may be anything. Of what has gone with a bad first sector the layout's state tells.
+static bool holdsRemainsOfGpt(stddisk& disk, const holder& copy) {
+  Medium medium(disk);
+  const std::uint32_t sectorSize = disk.sectorSize();
+  Fdisk::AlignedBuffer bytes(copy.count * sectorSize);
+  const std::uint64_t physicalEnd = disk.getLayout().state.isStartUnread ? disk.physical().size / sectorSize : 0;
+  const std::uint64_t gone = std::min(physicalEnd - std::min(physicalEnd, copy.first), copy.count - 1);
+  const auto read = [&](std::uint64_t skipped) {
+    return medium.io(IoOp::Read, copy.first + skipped, bytes.data() + skipped * sectorSize, copy.count - skipped).ok();
+  };
+  if (!read(0)) {
+    std::ranges::fill(bytes.bytes(), std::byte{0});
+    if (gone == 0 || !read(gone)) return false;
+  }
+  return Fdisk::Format::areRemainsOfGpt({bytes.data(), bytes.size()});
 }
 
 /// A table that is in use may look like that of a disk, and have garbage in its last two entries.
@@ -93,7 +102,6 @@ static bool liesInForeignVolume(const stddisk& disk, std::uint64_t sector) {
 
 bool replacesForeignBytes(stddisk& disk) {
   const DiskLayout& layout = disk.getLayout();
-  Medium medium(disk);
   bool hasPartitions = false;
   for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
     const auto* table = dynamic_cast<const MbrTableHolder*>(walk.current());
@@ -108,5 +116,5 @@ bool replacesForeignBytes(stddisk& disk) {
   const GptTableHolder* gpt = layout.gpt();
   return !holdsRemainsOfTable(disk, 0, true) ||
          (gpt &&
-          !(holdsRemainsOfGpt(medium, *gpt) && (placeInFront(disk) != 0 || holdsRemainsOfGpt(medium, *gpt->backup))));
+          !(holdsRemainsOfGpt(disk, *gpt) && (placeInFront(disk) != 0 || holdsRemainsOfGpt(disk, *gpt->backup))));
 }

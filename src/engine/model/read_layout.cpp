@@ -38,12 +38,22 @@ constexpr std::uint8_t dynamicDisk = 0x42;
 struct BadStart {
   const stddisk* disk = nullptr;
   Common::Error error;
+  std::uint64_t count = 0;  // with those behind it that have gone with it
 } badStart;
 
 class BadStartNote {
  public:
-  BadStartNote(const stddisk& disk, const Common::Error& error) {
-    if (error.failed()) badStart = {&disk, error};
+  BadStartNote(stddisk& disk, const Common::Error& error) {
+    if (error.ok()) return;
+    // A bad physical sector fails as a whole. Not all disks tell how large it is.
+    constexpr std::uint32_t usualSize = 4096;
+    const std::uint32_t size = disk.sectorSize();
+    Fdisk::AlignedBuffer next(size);
+    std::uint64_t count = 1;
+    while (count < usualSize / size && disk.transfer(IoOp::Read, count, next.data(), 1).failed()) {
+      count = std::max<std::uint64_t>(count + 1, disk.physical().size / size);
+    }
+    badStart = {&disk, error, count};
   }
   ~BadStartNote() { badStart = {}; }
   BadStartNote(const BadStartNote&) = delete;
@@ -53,14 +63,14 @@ class BadStartNote {
 /// Tries no bad first sector again, for each try may take half a minute.
 class TableMedium : public Medium {
  public:
-  explicit TableMedium(stddisk& disk) : Medium(disk), isStartBad_(badStart.disk == &disk) {}
+  explicit TableMedium(stddisk& disk) : Medium(disk), badSectors_(badStart.disk == &disk ? badStart.count : 0) {}
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    const bool isKnown = isStartBad_ && operation == IoOp::Read && first == 0;
+    const bool isKnown = operation == IoOp::Read && first < badSectors_;
     return isKnown ? badStart.error : Medium::io(operation, first, buffer, count);
   }
 
  private:
-  const bool isStartBad_;
+  const std::uint64_t badSectors_;
 };
 
 // Types by which other partitioning programs take a whole disk.
@@ -303,9 +313,10 @@ bool readAround(Medium& medium, std::uint64_t first, std::span<std::byte> bytes)
   if (medium.io(IoOp::Read, first, bytes.data(), bytes.size() / size).ok()) return true;
   unsigned bad = 0;
   for (std::size_t place = 0; place < bytes.size() && bad < 4; place += size) {
-    if (medium.io(IoOp::Read, first + place / size, &bytes[place], 1).ok()) continue;
+    const std::uint64_t sector = first + place / size;
+    if (medium.io(IoOp::Read, sector, &bytes[place], 1).ok()) continue;
     std::ranges::fill(bytes.subspan(place, size), std::byte{0});
-    ++bad;
+    if (sector >= badStart.count) ++bad;  // a known one wasn't tried
   }
   return bad < 4;
 }

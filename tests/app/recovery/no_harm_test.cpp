@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cstring>
 #include <ctime>
+#include <map>
 #include <thread>
 
 #include "app/recovery/doubts.h"
@@ -2370,7 +2371,11 @@ TEST(UnreadableStart, CountsAsEmpty) {
     setenv("SALVADEX_FAULTS", "", 1);
     EXPECT_EQ(describe(search), found);
     EXPECT_TRUE(queueChosenPartitions(search.finds));
+    if (fault == badPhysicalSector) {
+      findDiskByNumber(static_cast<std::uint32_t>(search.disk()))->overridePhysical = PhysicalSectors{0, 4096};
+    }
     EXPECT_TRUE(isStartUnread(search.disk())) << "the summary warns of it";
+    EXPECT_FALSE(tableReplacesForeignBytes(search.disk())) << "one warning is enough";
     EXPECT_EQ(search.commit(), "");
     EXPECT_EQ(describeTable(disk), table);
     EXPECT_EQ(changedSectors(before, disk), written);
@@ -2378,13 +2383,17 @@ TEST(UnreadableStart, CountsAsEmpty) {
 }
 
 TEST(UnreadableStart, HidesNoVolumeThatHasTheWholeDisk) {
-  for (const std::string& command :
-       {luks, btrfs, xfs, f2fs, ext4 + " -F -E nodiscard", ntfs, fat32 + " -I", exFat, reiserFs, swap}) {
-    DiskImage disk(diskSectors);
-    build(disk, {at(150, 20, ext4), shell(command + " $disk")});
-    setenv("SALVADEX_FAULTS", badSector.c_str(), 1);
-    EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty()) << command;
-    setenv("SALVADEX_FAULTS", "", 1);
+  const std::map<std::string, std::vector<std::string>> commands = {
+      {badSector, {luks, btrfs, xfs, f2fs, ext4 + " -F -E nodiscard", ntfs, fat32 + " -I", exFat, reiserFs, swap}},
+      {badPhysicalSector, {luks, btrfs, ntfs, exFat, reiserFs}}};
+  for (const auto& [fault, makers] : commands) {
+    for (const std::string& command : makers) {
+      DiskImage disk(diskSectors);
+      build(disk, {at(150, 20, ext4), shell(command + " $disk")});
+      setenv("SALVADEX_FAULTS", fault.c_str(), 1);
+      EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty()) << fault << ": " << command;
+      setenv("SALVADEX_FAULTS", "", 1);
+    }
   }
 }
 
