@@ -160,6 +160,18 @@ TEST_F(Commit, WritesABadFirstSectorAnewIfTheUserWantsIt) {
   see("Your partitions are back");
 }
 
+TEST_F(Commit, TellsNoMoreOfABadFirstSectorThatWasWrittenAnew) {
+  startInTrouble("unreadable-gpt");
+  pass({welcome});
+  see("its first sector can't be read");
+  press("Go on");
+  pass({mode, search, result});
+  press("Proceed");
+  press("Yes");
+  see("Your partitions are back");
+  EXPECT_FALSE(sees("can't be read"));
+}
+
 TEST_F(Commit, SaysThatABadFirstSectorTakesNoWrite) {
   proceedWith("broken-start");
   press("Yes");

@@ -75,6 +75,13 @@ void addRefusedDisks(Disks& disks) {
 
 }  // namespace
 
+Common::WString describeLeftOutDisks() {
+  Disks disks;
+  addListedDisks(disks);
+  addRefusedDisks(disks);
+  return disks.others;
+}
+
 OpenedDisks openDisks() {
   LuProcessor::closeComputer();
   Common::Error error;

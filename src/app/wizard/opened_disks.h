@@ -12,3 +12,5 @@ struct OpenedDisks {
 
 /// On the engine's thread. Reads all disks anew.
 OpenedDisks openDisks();
+/// On the engine's thread. OpenedDisks::leftOut by what is known of the disks now.
+Common::WString describeLeftOutDisks();

@@ -196,6 +196,8 @@ int recover_wizard::leaveSummary() {
     result = commitFinds(search.finds, commit);
     if (result.disksChanged || canTryAgain()) return;
     renamings = search.getRenamings();
+    // They may say that a first sector can't be read, which has been written now.
+    if (!plan_.unreadStarts.empty()) leftOutDisks_ = describeLeftOutDisks();
     // Only then does the desktop show what the next window tells the user to open.
     search.unlockDisks();
   });
