@@ -446,12 +446,14 @@ static Error renewStart(stddisk& disk) {
   Medium medium(disk);
   const std::uint32_t size = disk.sectorSize(), perPhysical = std::max(disk.physical().size / size, 1u);
   Fdisk::AlignedBuffer sectors(std::size_t{perPhysical} * size);
-  if (medium.io(IoOp::Read, 0, sectors.data(), 1).ok()) return Fdisk::tableError(Fdisk::ErrorCode::startReadableAgain);
+  const auto canBeRead = [&](std::uint64_t sector) { return medium.io(IoOp::Read, sector, sectors.data(), 1).ok(); };
   // A bad physical sector fails as a whole, and takes no part of itself.
   std::uint64_t count = perPhysical - disk.physical().offset % perPhysical;
   for (std::uint64_t other = 1; other < count; ++other) {
-    if (medium.io(IoOp::Read, other, sectors.data(), 1).ok()) count = 1;
+    if (canBeRead(other)) count = 1;
   }
+  // Some sectors can be read now and then, and this is the last chance for what it holds.
+  if (canBeRead(0) || canBeRead(0)) return Fdisk::tableError(Fdisk::ErrorCode::startReadableAgain);
   std::ranges::fill(sectors.bytes(), std::byte{0});
   const Error error = Fdisk::writeKept(medium, 0, sectors.data(), count);
   return error.ok() ? error : Fdisk::tableError(Fdisk::ErrorCode::startNotWritten).setCause(error);
