@@ -66,6 +66,7 @@ std::optional<GrubReference> readCoreReference(std::string_view bootSector, cons
   if (grubDeviceOf(prefix).empty() && index >= 0) reference = GrubReference{disk, index + 1u, 0, grubCfgPathOf(prefix)};
   if (!reference) return std::nullopt;
 
+  reference->wasChanged = information->lacksRedundancy();
   reference->originOf = [prefix](const PartitionPtr& partition) {
     const auto file = findCoreImageFile(partition, prefix);
     const std::string own = file ? unpackCoreImage(readContents(*file), biosSectorSize).information->prefix() : "";
@@ -151,12 +152,14 @@ PartitionPtr GrubReference::findMeant(const PartitionPtr& former) const {
   const PartitionPtr present = findFirst(iterate(holders), [&](const PartitionPtr& each) { return names(each); });
   if (samePartition(present, former)) return present;
   const Partitions fitting = findFitting(holders), own = withOrigin(fitting, *this, Origin::same);
-  if (own.size() == 1) return own.front();
-  // Both may have been installed under that number: the one that it has led to until now was the later one. Or it was
-  // made to follow that one, whose copy still has the old number.
   const auto isAmong = [](const Partitions& partitions, const PartitionPtr& partition) {
     return std::ranges::any_of(partitions, [&](const PartitionPtr& each) { return samePartition(each, partition); });
   };
+  // Once it was made to follow its system, it no longer has the number of that one's copy, but maybe a neighbour's.
+  if (wasChanged && isAmong(fitting, former)) return former;
+  if (own.size() == 1) return own.front();
+  // Both may have been installed under that number: the one that it has led to until now was the later one. Or it was
+  // made to follow that one, whose copy still has the old number.
   if (isAmong(own, former) || (isAmong(fitting, former) && !isAmong(fitting, present))) return former;
   if (present) return present;
   if (holdsPath(former, path)) return former;

@@ -21,6 +21,7 @@ struct GrubReference {
   /// Whether its copy is the installed one but for the prefix. The modules beside another one don't fit the loader. May
   /// be empty.
   std::function<bool(const PartitionPtr&)> hasProgram = {};
+  bool wasChanged = false;    // since it was installed, so that it follows its system
   bool standsInFile = false;  // a repair changes a file, and not only sectors outside the partitions
 
   /// Whether disk, number and kind of table are that partition's.

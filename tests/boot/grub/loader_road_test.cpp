@@ -119,9 +119,11 @@ TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
     unsigned known, knownByOther;  // when each was installed
     const char* othersModules;
     unsigned followed;
+    bool hasRedundancy = true;  // as its installer leaves it
   } cases[] = {{"each has its own number", 5, 7, "", 6},
                {"installed after the other was lost", 5, 5, "", 6},
-               {"which had followed a recovery before", 6, 5, "btrfs", 6},
+               {"which had followed a recovery before", 6, 5, "btrfs", 6, false},
+               {"the same, and both have the same program", 6, 5, "", 6, false},
                {"it is the other's", 6, 5, "", 5}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
@@ -129,6 +131,10 @@ TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
     Files other = systemFiles(each.knownByOther, "Other");
     other["boot/grub/i386-pc/core.img"] = makeGrub2Image("i386-pc", prefixOf(each.knownByOther), each.othersModules);
     disk.fillExt(5, "/", other);
+    constexpr unsigned headerAt = 2, redundancyAt = 16;
+    std::vector<std::byte> header = disk.sector(headerAt);
+    header[redundancyAt] = std::byte{each.hasRedundancy};
+    disk.setSector(headerAt, header);
     const std::string partitions = disk.digest();
 
     const RecoveryOutcome outcome = recover({&disk});

@@ -111,6 +111,7 @@ class BootInformationVer3 final : public BootInformation {
 
   bool deviceInPrefix() const override { return true; }
   std::uint32_t deviceNameFlags() const override { return DeviceNames::all; }
+  bool lacksRedundancy() const override { return word(redundancyAt) == 0; }
 
  private:
   static constexpr std::size_t compressedSizeAt = 8, uncompressedSizeAt = 12;

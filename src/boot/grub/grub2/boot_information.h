@@ -41,6 +41,8 @@ class BootInformation {
   virtual bool deviceInPrefix() const { return false; }
   /// Of DeviceNames.
   virtual std::uint32_t deviceNameFlags() const;
+  /// Whether the installer's error-correcting data is gone, as it is from every image that was changed later.
+  virtual bool lacksRedundancy() const { return false; }
 
   const std::string& header() const { return header_; }
   const std::string& uncompressedPart() const { return part_; }
