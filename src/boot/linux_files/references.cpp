@@ -6,7 +6,7 @@
 
 namespace RestoreAnywhere {
 
-using kel::DiskPtr, kel::PartitionPtr, kel::samePartition, kel::samePartitionLocation;
+using kel::areOnSameDisk, kel::DiskPtr, kel::PartitionPtr, kel::samePartition, kel::samePartitionLocation;
 
 bool contains(const Partitions& partitions, const PartitionPtr& partition) {
   return std::ranges::any_of(partitions, [&](const PartitionPtr& each) { return samePartition(each, partition); });
@@ -45,6 +45,7 @@ bool CommitView::isWritten(const DiskPtr& disk) const {
 
 References::References(const CommitView& commit, PartitionPtr home, std::vector<Reference> references)
     : commit_(commit), home_(std::move(home)), references_(std::move(references)) {
+  missed_ = findMissed();
   chooseOwn();
   if (own_ && own_->number) disks_[own_->disk] = {commit_.knownDiskOf(home_), true};
   for (const Reference& reference : references_) {
@@ -81,10 +82,32 @@ PartitionPtr References::leadsTo(const PartitionName& name, const DiskPtr& disk)
   return firstOf(filter(commit_.all, [&](const auto& each) { return carries(*each, name) && isOnDisk(each, disk); }));
 }
 
+/// The file's own partition and those that it names, as far as they are logical and were missing before the commit.
+Partitions References::findMissed() const {
+  constexpr std::uint32_t primarySlots = 4;
+  Partitions known = {home_};
+  for (const Reference& each : references_) {
+    const bool isKnown = each.candidates.size() == 1 && !each.areCandidatesGuessed;
+    if (isKnown && !contains(known, each.candidates.front())) known.push_back(each.candidates.front());
+  }
+  return filter(known, [&](const PartitionPtr& each) {
+    return each->getNumber(0) > primarySlots && each->getDisk()->getEngineValue266() == kel::Scheme::mbr &&
+           commit_.isTouched(each) && !commit_.formerOf(each);
+  });
+}
+
+/// Without one in front of it that the file knows, it had another number than when the file was written.
+bool References::wasRenumbered(const PartitionPtr& partition) const {
+  return std::ranges::any_of(missed_, [&](const PartitionPtr& each) {
+    return each->getNumber(0) < partition->getNumber(0) && areOnSameDisk(each, partition);
+  });
+}
+
 PartitionPtr References::ledTo(const PartitionName& name, const DiskPtr& disk) const {
   const Partitions carriers = filter(commit_.all, [&](const PartitionPtr& each) {
     const PartitionPtr former = commit_.formerOf(each);
-    return former && carries(*former, name) && (isOnDisk(each, disk) || isOnDisk(former, disk));
+    return former && carries(*former, name) && (isOnDisk(each, disk) || isOnDisk(former, disk)) &&
+           !(name.number && wasRenumbered(each));
   });
   // A system that came from another disk, or from a backup of one, knows the partitions that lay beside it there.
   const PartitionPtr formerHome = commit_.formerOf(home_);
@@ -194,7 +217,12 @@ References::NamedDisk References::findNamedDisk(const Reference& reference) cons
 References::Numbering References::findNumbering(const DiskPtr& disk) const {
   if (own_ && own_->number && samePartitionLocation(commit_.knownDiskOf(home_), disk)) {
     const bool isNow = samePartition(leadsTo(*own_, disk), home_), wasBefore = samePartition(ledTo(*own_, disk), home_);
-    if (!isNow || !wasBefore) return isNow ? Numbering::present : wasBefore ? Numbering::former : Numbering::neither;
+    // While something was lost, only some of the names may have followed. Then another one may have the root's, and
+    // that no longer tells by which numbers the others were written.
+    const auto isMixedUp = [&](const Reference& each) { return each.meansOther && each.name == *own_; };
+    const bool tellsOthers = isNow || !std::ranges::any_of(references_, isMixedUp);
+    if ((!isNow || !wasBefore) && tellsOthers)
+      return isNow ? Numbering::present : wasBefore ? Numbering::former : Numbering::neither;
   }
   // The root has kept its number, or isn't named by it. Other partitions may tell, best those that are identified.
   const Numbering byContents = vote(disk, &Reference::candidates);

@@ -86,6 +86,8 @@ class References {
   kel::DiskPtr homeDisk() const { return home_->getDisk(); }
   bool isOwn(const Reference& reference) const { return own_ && !reference.meansOther && reference.name == *own_; }
   kel::PartitionPtr leadsTo(const PartitionName& name, const kel::DiskPtr& disk) const;
+  Partitions findMissed() const;
+  bool wasRenumbered(const kel::PartitionPtr& partition) const;
   kel::PartitionPtr ledTo(const PartitionName& name, const kel::DiskPtr& disk) const;
   /// To a partition that is nowhere now.
   bool ledToRemoved(const PartitionName& name, const kel::DiskPtr& disk) const;
@@ -112,6 +114,7 @@ class References {
   const CommitView& commit_;
   kel::PartitionPtr home_;
   std::vector<Reference> references_;
+  Partitions missed_;
   std::optional<PartitionName> own_;
   std::map<std::string, NamedDisk> disks_;  // by the file's name for it
 };

@@ -95,6 +95,11 @@ TEST(FstabFollows, WhileOthersStayLostAndAgainWhenTheyAreBack) {
        "sda5 /a ntfs, sda6 / ext4, sda7 /b ntfs", "sda5 /a ntfs, sda5 / ext4, sda7 /b ntfs"},
       {"another in front of both", "05root 06ntfs 07ntfs", "05fat 56root 67ntfs 78ntfs",
        "sda6 / ext4, sda7 /a ntfs, sda8 /b ntfs", "sda5 / ext4, sda7 /a ntfs, sda8 /b ntfs"},
+      {"the other was there without the root", "05root 56ntfs", "05ntfs 56root 67ntfs",
+       "sda5 /a ntfs, UUID=1 / ext4, sda7 /b ntfs", "sda5 /a ntfs, UUID=1 / ext4, sda7 /b ntfs"},
+      {"only the root's name could follow", "05ntfs 06ntfs 07root", "05ntfs 56ntfs 67ntfs 78root",
+       "sda5 /a ntfs, sda6 /b ntfs, sda7 /c ntfs, sda8 / ext4",
+       "sda5 /a ntfs, sda6 /b ntfs, sda7 /c ntfs, sda7 / ext4"},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
