@@ -5,8 +5,12 @@
 #include "boot/boot_errors.h"
 #include "boot/detection/windows_files.h"
 #include "boot/grub/partition_root.h"
+#include "boot/linux_files/fs_spec_helper.h"
 #include "boot/linux_files/linux_systems.h"
 #include "boot/linux_mapping/retarget_errors.h"
+#include "boot/linux_menus/menu_references.h"
+#include "boot/views/finders.h"
+#include "boot/views/trace.h"
 #include "boot/windows/volume_state.h"
 #include "common/rounding.h"
 #include "fdisk/buffer.h"
@@ -55,6 +59,39 @@ bool sleeps(const LinuxSystem& system, const Partitions& mounted) {
   return false;
 }
 
+/// Which disk "/dev/sdb" is, only the system itself knows.
+bool mayMean(const LinuxSystems& systems, const std::string& resume, const PartitionPtr& swap) {
+  const PartitionName name = parsePartitionName(resume);
+  return name.form != PartitionName::none ? carries(*swap, name)
+                                          : kel::samePartition(systems.findByContents(resume, swap->getDisk()), swap);
+}
+
+/// Whether an entry of that menu starts a system again that sleeps in one of these, and that the change concerns. Its
+/// fstab needs no line for them, and may lie on a volume that we can't read.
+bool wakesSystem(const LinuxSystems& systems, const MenuFile& file, const Partitions& sleeping,
+                 const PartitionPtr& partition) try {
+  const auto menu = openMenuFile(file);
+  const MenuReferences references(systems, file.partition, *menu);
+  return std::ranges::any_of(references.entries, [&](const MenuReferences::Entry& entry) {
+    const auto isNamed = [&](const PartitionPtr& each) {
+      const PartitionPtr& known = entry.resumeVerdict.partition;
+      return known ? kel::samePartition(known, each) : mayMean(systems, stripQuotes(entry.resume), each);
+    };
+    if (std::ranges::none_of(sleeping, isNamed)) return false;
+    PartitionPtr root = entry.rootVerdict.partition;
+    if (!root) root = systems.findByContents(stripQuotes(entry.root), file.partition->getDisk());
+    const LinuxSystem* system = systems.on(root);
+    // A menu also starts the systems of other disks, and searches for them.
+    if (!root) root = entry.kernelPartition;
+    if (!root && entry.entry->rootSearch().empty()) root = file.partition;
+    return isOnDisk(root, partition->getDisk()) || kel::samePartition(entry.kernelPartition, partition) ||
+           (system && contains(systems.findMounted(*system), partition));
+  });
+} catch (const Common::Error& error) {
+  kel::traceFailure(error);
+  return false;
+}
+
 }  // namespace
 
 Common::Error checkAwake(const PartitionPtr& partition) {
@@ -68,8 +105,14 @@ Common::Error checkAwake(const PartitionPtr& partition) {
     const Partitions mounted = systems.findMounted(each);
     return (isOnDisk(each.root, disk) || contains(mounted, partition)) && sleeps(each, mounted);
   };
-  const bool isAsleep =
+  bool isAsleep =
       std::ranges::any_of(neighbours, isSleepingPartition) || std::ranges::any_of(systems.all(), sleepsHere);
+  const Partitions sleeping = isAsleep ? Partitions() : filter(systems.commit().all, isSleepingPartition);
+  if (!sleeping.empty()) {
+    isAsleep = std::ranges::any_of(findMenuFiles(systems.commit().all), [&](const MenuFile& file) {
+      return wakesSystem(systems, file, sleeping, partition);
+    });
+  }
   return isAsleep ? makeError(kel::BootError::hibernated, Text::linuxIsHibernated) : Common::Error();
 }
 

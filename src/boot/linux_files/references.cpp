@@ -72,7 +72,7 @@ References::References(const CommitView& commit, PartitionPtr home, std::vector<
 
 // Where a name leads
 
-static bool carries(const kel::partition_info& partition, const PartitionName& name) {
+bool carries(const kel::partition_info& partition, const PartitionName& name) {
   if (name.form == PartitionName::gptGuid) return name.guid == partition.getPartitionGuid();
   if (name.form == PartitionName::gptName) return name.disk == Common::toUtf8(partition.getPartitionName());
   return name.number != 0 && name.number == partition.getNumber(0);

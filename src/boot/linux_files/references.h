@@ -17,6 +17,8 @@ using Partitions = std::vector<kel::PartitionPtr>;
 bool contains(const Partitions& partitions, const kel::PartitionPtr& partition);
 Partitions filter(Partitions partitions, const std::function<bool(const kel::PartitionPtr&)>& isKept);
 bool isOnDisk(const kel::PartitionPtr& partition, const kel::DiskPtr& disk);
+/// Whether the partition has that name now, on whatever disk.
+bool carries(const kel::partition_info& partition, const PartitionName& name);
 
 /// What a commit does to the partitions of a computer, be it done or only queued.
 struct CommitView {

@@ -291,11 +291,17 @@ TEST(FstabFollows, WhatItsFilesTellWhereNoVolumeSaysWhereItWasMounted) {
 
 TEST(FstabFollows, NotWhileASystemSleepsOrAfterAFailedCommit) {
   const std::string fstab = fstabOf("sda5 / ext4, /swapfile none swap"), mark = "S1SUSPEND";
-  for (const std::string why : {"partition", "file", "commit"}) {
+  for (const std::string why : {"partition", "file", "menu", "commit"}) {
     MadeLinux system("05ext 56root 67swap");
     system.root->files->put("etc/fstab", fstab);
     if (why == "partition") system.write(system.at(7), 4086, mark);
     if (why == "file") system.root->files->put("swapfile", std::string(4086, '\0') + mark + '\0');
+    if (why == "menu") {
+      system.write(*system.addDisk("11swap")->partitions[0], 4086, mark);
+      system.root->files->put("boot/grub/grub.cfg",
+                              "menuentry 'L' {\n\tlinux /k root=/dev/sda5 resume=UUID=21212121-2121-2121-2121-"
+                              "212121212121\n}\n");
+    }
     const kel::BootReport report =
         system.repair(why == "commit" ? lu_api_boot_restore::broken : lu_api_boot_restore::whole);
     EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab) << why;
