@@ -56,6 +56,8 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
   }
   const auto nameAnew = [&](PartitionInfo& info) { return repair.nameByContents(info); };
   const std::string old = std::exchange(entry.spec, repair.follow(entry.spec, verdict, root, nameAnew));
+  if (verdict.isGuess && entry.vfstype != "swap")
+    repair.note(root, formatMessage(catalogueTexts[Text::fstabMayNameOther], {entry.spec, entry.file}));
   return entry.spec != old;
 }
 

@@ -188,7 +188,8 @@ class MenuRetargeting {
   void reportDeadEntries(const LocationContext& context) const {
     if (references_.entries.empty()) return;
     const Entry& first = references_.entries.front();
-    if (first.rootVerdict.isDead) repair_.reportDeadName(file_.partition, file_.path, first.root);
+    if (first.rootVerdict.isDead || first.rootVerdict.isGuess)
+      repair_.reportDeadName(file_.partition, file_.path, first.root);
     for (const Entry& each : references_.entries) {
       const Verdict& verdict = each.locationVerdict;
       const bool isOfLinux = !each.entry->isChainloader(), isLost = hasLostPlace(each.location, verdict, context);

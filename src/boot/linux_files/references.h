@@ -60,7 +60,7 @@ struct Verdict {
   bool mayChange = false;       // the name is to lead there, if it doesn't
   bool hasLeftDisk = false;     // it lies on another disk now than the name says
   bool isDead = false;          // it leads nowhere, and this commit may be why
-  bool isGuess = false;         // another partition has had that name, and may be meant just as well
+  bool isGuess = false;         // another partition, which may be lost, has had that name and may be meant as well
   bool isInherited = false;     // what it meant was removed, and another partition has got its number
   bool wasRemoved = false;      // what it meant was removed, and the name leads nowhere
   kel::DiskPtr namedDisk;       // of a name that leads nowhere, where that is known

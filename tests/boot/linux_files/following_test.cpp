@@ -114,6 +114,27 @@ TEST(FstabFollows, WhileOthersStayLostAndAgainWhenTheyAreBack) {
   }
 }
 
+TEST(FstabFollows, ByAGuessOnlyWithANote) {
+  const struct {
+    const char *what, *layout, *fstab, *now;
+    std::size_t notes;
+  } cases[] = {
+      {"one of both can't be meant", "11root 05ext 56ntfs", "UUID=1 / ext4, sda5 /x ntfs",
+       "UUID=1 / ext4, sda6 /x ntfs", 0},
+      {"both had its number", "11root 05ntfs 56ntfs", "UUID=1 / ext4, sda5 /x ntfs", "UUID=1 / ext4, sda5 /x ntfs", 1},
+      {"its number is from an earlier time", "05ntfs 06ntfs 07root", "sda5 /x ntfs, sda8 / ext4",
+       "sda5 /x ntfs, sda7 / ext4", 1},
+  };
+  for (const auto& each : cases) {
+    SCOPED_TRACE(each.what);
+    const kel::BootReport report = expectFollowed(each.layout, each.fstab, each.now);
+    EXPECT_EQ(report.notes.size(), each.notes);
+    for (const auto& note : report.notes)
+      EXPECT_THAT(Common::toUtf8(note.text), testing::HasSubstr("/dev/sda5 for /x"));
+    EXPECT_THAT(report.troubles, IsEmpty());
+  }
+}
+
 TEST(FstabFollows, NotFromADeletedPartitionToTheOneThatHasItsNumberNow) {
   const struct {
     const char *what, *layout, *fstab, *now = fstab, *noted = "";
@@ -490,7 +511,8 @@ TEST(MenuFollows, AsAWholeOrNotAtAllWhereItsRootCantBeRead) {
   } cases[] = {{"05/boot 06swap 07f2fs", menuFor(6, 8, 7), menuFor(5, 7, 6), 0},
                {"05ext 56/boot 67f2fs 78f2fs", menuFor(5, 7, 9), menuFor(6, 8, 9), 0},
                {"05/boot 06f2fs 07f2fs", menuFor(6, 7, 9), menuFor(6, 7, 9), 1},
-               {"05f2fs 06f2fs 07/boot 08swap", menuFor(8, 7, 9), menuFor(8, 7, 9), 1}};
+               {"05f2fs 06f2fs 07/boot 08swap", menuFor(8, 7, 9), menuFor(8, 7, 9), 1},
+               {"11/boot 05f2fs 56f2fs", menuFor(1, 5, 9), menuFor(1, 5, 9), 1}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.layout);
     MadeLinux system(each.layout);
