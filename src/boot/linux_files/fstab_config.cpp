@@ -16,7 +16,7 @@ using Common::Error;
 
 constexpr std::string_view changeIdMarker = "# Bootability restore: Change id = ";
 constexpr std::string_view whiteSpace = " \t\n\v\f\r";
-constexpr std::size_t fewestFields = 4, mostFields = 6, longestEntry = 64 << 10;
+constexpr std::size_t fewestFields = 3, mostFields = 6, longestEntry = 64 << 10;
 constexpr std::ptrdiff_t mostLines = 100'000;
 
 /// Pieces of the line. None unless it is an entry.
@@ -48,7 +48,7 @@ FstabEntry fstabEntryOfLine(std::string_view line) {
   return {.spec = std::string(fields[0]),
           .file = boost::replace_all_copy(std::string(fields[1]), "\\040", " "),
           .vfstype = std::string(fields[2]),
-          .mntops = std::string(fields[3]),
+          .mntops = fields.size() > 3 ? std::string(fields[3]) : "defaults",
           .freq = numberOfField(fields, 4),
           .passno = numberOfField(fields, 5)};
 }

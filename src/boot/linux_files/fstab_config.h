@@ -20,7 +20,7 @@ class FstabInvalidFileFormatError : public Common::Error {
   explicit FstabInvalidFileFormatError(Common::Error error) : Error(std::move(error)) {}
 };
 
-/// Entries are the lines of four to six fields, counted from 0. Nothing is written before save.
+/// Entries are the lines of three to six fields, counted from 0. Nothing is written before save.
 class FstabConfig {
  public:
   /// A file that can't be read has no lines, and isn't saved.

@@ -140,11 +140,12 @@ TEST(KernelVersion, ComesFromTheHeaderOrFromTheNameOfAXenKernel) {
 TEST(Fstab, ItsEditorChangesOnlyWhatItIsTold) {
   std::string text =
       "# /dev/sda1 / ext4 defaults 0 1\r\n\t/dev/sda5   /mnt/my\\040disk\text4 rw 0x10 2 # data\r\n"
-      "a b c d 0 0 seven\n/dev/sda6 none swap sw\nbad /x ext4 rw 0 x";
+      "a b c d 0 0 seven\n/dev/sda6 none swap\nbad /x ext4 rw 0 x";
   const std::string read = text;
   const auto fstab = FstabConfig::create(TextFile::of(text));
   ASSERT_EQ(fstab->entryCount(), 3u);
   EXPECT_EQ(fstab->entry(0), (FstabEntry{"/dev/sda5", "/mnt/my disk", "ext4", "rw", 16, 2}));
+  EXPECT_EQ(fstab->entry(1), (FstabEntry{"/dev/sda6", "none", "swap", "defaults"}));
   EXPECT_THROW(fstab->entry(2), FstabInvalidFileFormatError);
   fstab->setSpec(0, "/dev/sda10");
   fstab->save();
