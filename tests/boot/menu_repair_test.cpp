@@ -83,6 +83,27 @@ TEST_F(MenuRepair, FollowsANewSignatureOnlyOnTheDiskThatGotIt) {
   expectNoRepair(other);
 }
 
+/// It knows the disk as it is, and a clone by the values that the disk had when the other partition was lost.
+TEST_F(MenuRepair, OfAStoreThatWasThereKeepsTheEntriesOfAClone) {
+  const auto disk = now->add(), clone = now->add();
+  const auto windows = disk->add(256, 100), recovered = disk->add(512, 100);
+  const auto cloned = clone->add(256, 100), alsoCloned = clone->add(512, 100);
+  for (const auto& each : {windows, cloned, alsoCloned}) wasThere(each);
+  wasRecovered(recovered);
+  formerOf(*disk)->signature = clone->signature;
+  const auto storeWith = [&](const partition_info& other) {
+    return makeStore(bcdDeviceOf(*windows), {{u"Here", bcdDeviceOf(*windows)}, {u"Clone", bcdDeviceOf(other)}});
+  };
+  for (const auto& other : {cloned, alsoCloned}) {
+    putStore(windows, storeWith(*other));
+    expectNoRepair(windows);
+  }
+  putStore(windows, storeWith(*cloned));
+  now->disks.pop_back();  // unplugged
+  before->disks.pop_back();
+  expectNoRepair(windows);
+}
+
 TEST_F(MenuRepair, TurnsACopyOnAnMbrDiskIntoOneForTheBios) {
   const auto source = now->add(Scheme::gpt)->add(2048, 100), copy = now->add()->add(63, 100);
   copy->origin = wasThere(source)->identifier;

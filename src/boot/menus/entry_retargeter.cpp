@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "boot/detection/windows_files.h"
 #include "boot/files/texts.h"
 #include "boot/grub/grub_layout.h"
 #include "boot/views/finders.h"
@@ -88,6 +89,7 @@ Error BcdEntryRetargeter::retargetAllEntries(const DiskPtr& disk, LoaderKind kin
   const auto entries = menu_->partitionNumbering() < numberingSchemes ? menu_->entries() : nullptr;
   if (!entries) return bootError(BootError::menuUnusable);
   readNumbers(*entries, disk, kind);
+  isDiskKnown_ = knowsItsDisk();
   Error result;
   for (const MenuEntryPtr& entry : *entries) {
     if (!entry->hasDevice()) continue;
@@ -208,12 +210,24 @@ PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, Devi
   return partitions.size() == 1 ? partitions.front() : nullptr;
 }
 
+/// Whether the menu has the disk's present signature. An older one is a clone's then, or that of what came back.
+bool BcdEntryRetargeter::knowsItsDisk() const {
+  const MenuEntryPtr manager = menu_->bootManagerEntry();
+  const Location own = manager ? manager->deviceLocation(ApplicationDevice) : Location();
+  return own.diskSignature && samePartition(findCarrier(own, storePartition_->getDisk()), storePartition_);
+}
+
 /// Where another disk still carries the old values, only the menus on the changed disk follow it.
 bool BcdEntryRetargeter::leadsToClone(const nt_boot_entry& entry, DeviceSelector which,
                                       const partition_info& target) const {
   const DiskPtr menuDisk = storePartition_->getDisk();
-  if (samePartitionLocation(target.getDisk(), menuDisk)) return false;
   const Location location = entry.deviceLocation(which);
+  if (samePartitionLocation(target.getDisk(), menuDisk)) {
+    if (!location.diskSignature || location.diskSignature == menuDisk->getEngineValue261() || !isDiskKnown_)
+      return false;
+    const PartitionPtr before = findPartitionsInWorkspace(context_.snapshotWorkspace, target.getIdentifier());
+    if (before && before->getStartSector() == target.getStartSector()) return true;
+  }
   const PartitionPtr named = resolveEntryPartition(entry, menuDisk, menu_->partitionNumbering(), which).partition;
   return named && !location.partitionNumber && !samePartitionLocation(named->getDisk(), target.getDisk());
 }

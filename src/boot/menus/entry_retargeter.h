@@ -51,6 +51,7 @@ class BcdEntryRetargeter {
   void readNumbers(const nt_boot_iterator& entries, const DiskPtr& disk, LoaderKind kind);
   PartitionPtr findByOrder(const BootEntryDevice& device, std::vector<PartitionPtr> partitions) const;
   PartitionPtr findByContents(const nt_boot_entry& entry, DeviceSelector which, const PartitionPtr& followed) const;
+  bool knowsItsDisk() const;
   bool leadsToClone(const nt_boot_entry& entry, DeviceSelector which, const partition_info& target) const;
   bool startsRecreatePartition(const nt_boot_entry& entry, const DiskPtr& disk) const;
 
@@ -63,7 +64,8 @@ class BcdEntryRetargeter {
   std::vector<BootEntryDevice> numberedDevices_;
   std::vector<KnownSystemRoot> startedSystems_;
   bool hasNumbersOfSnapshot_ = false;
-  bool isTrial_ = false;  // changes are noted and not made
+  bool isDiskKnown_ = false;  // before any was changed
+  bool isTrial_ = false;      // changes are noted and not made
   bool hasChanged_ = false;
 };
 

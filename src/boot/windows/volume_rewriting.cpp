@@ -8,16 +8,35 @@
 namespace kel {
 namespace {
 
+/// Whether one of its values names the Windows' own partition as it is. Then it also knows the others by the disk's
+/// present signature that were there, and an older one is a clone's, be that plugged in or not.
+bool knowsItsDisk(const PartitionMapping& mapping, const std::vector<ValuePtr>& mountedDevices) {
+  return mapping.byIdentifier && std::ranges::any_of(mountedDevices, [&](const ValuePtr& value) {
+           const DosDeviceProcessorPtr record = makeDosDeviceProcessor(*value);
+           return record && record->names(*mapping.preferredPartition);
+         });
+}
+
+/// Whether nothing but its disk's signature can have changed.
+bool wasThereToo(const PartitionMapping& mapping, const PartitionPtr& partition, Fdisk::RegValue& value) {
+  reg_mounted_nt_signature_device_struct record{};
+  const PartitionPtr before = findPartitionsInWorkspace(mapping.context.snapshotWorkspace, partition->getIdentifier());
+  return before && before->getStartSector() == partition->getStartSector() &&
+         samePartitionLocation(partition->getDisk(), mapping.preferredDisk) && readNtSignatureRecord(value, record);
+}
+
 /// The partition that the value should name and doesn't.
-PartitionPtr findMissedPartition(const PartitionMapping& mapping, Fdisk::RegValue& value) {
+PartitionPtr findMissedPartition(const PartitionMapping& mapping, Fdisk::RegValue& value, bool isDiskKnown) {
   const DosDeviceProcessorPtr record = makeDosDeviceProcessor(value);
   const PartitionPtr former = record ? record->findPartition(mapping.former, mapping.formerDisk) : nullptr;
   const PartitionPtr resulting = former ? mapPartition(mapping, former) : nullptr;
   if (!resulting || record->names(*resulting)) return nullptr;
+  if (isDiskKnown && wasThereToo(mapping, resulting, value)) return nullptr;
   // Where a clone still carries the old values, only the Windows on the changed disk follows.
-  const bool isOfOtherDisk = mapping.byIdentifier && !samePartitionLocation(former->getDisk(), mapping.formerDisk);
+  const bool mayBeClones =
+      isDiskKnown || (mapping.byIdentifier && !samePartitionLocation(former->getDisk(), mapping.formerDisk));
   const DiskPtr disk = resulting->getDisk();
-  const PartitionPtr namedNow = isOfOtherDisk && disk ? record->findPartition({disk->getComputer()}) : nullptr;
+  const PartitionPtr namedNow = mayBeClones && disk ? record->findPartition({disk->getComputer()}) : nullptr;
   return namedNow && !samePartitionLocation(namedNow->getDisk(), disk) ? nullptr : resulting;
 }
 
@@ -96,16 +115,20 @@ std::vector<PartitionPtr> collectLivePartitionsByOrigin(const RestoreContext& co
 }
 
 bool hasStaleMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mountedDevices) {
-  return std::ranges::any_of(all(mountedDevices.valueIterator()),
-                             [&](const ValuePtr& value) { return findMissedPartition(mapping, *value) != nullptr; });
+  const std::vector<ValuePtr> values = all(mountedDevices.valueIterator());
+  const bool isDiskKnown = knowsItsDisk(mapping, values);
+  return std::ranges::any_of(
+      values, [&](const ValuePtr& value) { return findMissedPartition(mapping, *value, isDiskKnown) != nullptr; });
 }
 
 bool restoreMountedDevices(const PartitionMapping& mapping, Fdisk::RegKey& mountedDevices) {
   bool changed = false;
-  for (const ValuePtr& value : all(mountedDevices.valueIterator())) {
-    const PartitionPtr partition = findMissedPartition(mapping, *value);
+  const std::vector<ValuePtr> values = all(mountedDevices.valueIterator());
+  const bool isDiskKnown = knowsItsDisk(mapping, values);
+  for (const ValuePtr& value : values) {
+    const PartitionPtr partition = findMissedPartition(mapping, *value, isDiskKnown);
     changed |= partition ? makeProcessorForPartition(*partition, *value)->writePartition(*partition)
-                         : followSignature(mapping, *value);
+                         : !isDiskKnown && followSignature(mapping, *value);
   }
   return changed;
 }
