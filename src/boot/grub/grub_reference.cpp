@@ -55,7 +55,8 @@ std::string takeProgram(Grub2::BootInformation& information) {
 }
 
 std::optional<GrubReference> readCoreReference(std::string_view bootSector, const DiskPtr& disk) {
-  if (!isOwnDrive(pointerIn<CorePointer>(bootSector).drive)) return std::nullopt;
+  const auto pointer = pointerIn<CorePointer>(bootSector);
+  if (!isOwnDrive(pointer.drive)) return std::nullopt;
   const auto information = readBootInformation(EmbeddedCoreImage::readFromDisk(bootSector, disk));
   const std::string prefix = information->prefix();
   const auto index = static_cast<std::int32_t>(information->installPartition());
@@ -66,7 +67,8 @@ std::optional<GrubReference> readCoreReference(std::string_view bootSector, cons
   if (grubDeviceOf(prefix).empty() && index >= 0) reference = GrubReference{disk, index + 1u, 0, grubCfgPathOf(prefix)};
   if (!reference) return std::nullopt;
 
-  reference->wasChanged = information->lacksRedundancy();
+  // One that its installer left among a system's files never had any.
+  reference->wasChanged = information->lacksRedundancy() && !disk->findPartitionContaining(pointer.sector.value());
   reference->originOf = [prefix](const PartitionPtr& partition) {
     const auto file = findCoreImageFile(partition, prefix);
     const std::string own = file ? unpackCoreImage(readContents(*file), biosSectorSize).information->prefix() : "";

@@ -120,21 +120,26 @@ TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
     const char* othersModules;
     unsigned followed;
     bool hasRedundancy = true;  // as its installer leaves it
+    bool isInOther = false;     // where no room outside the partitions was found
   } cases[] = {{"each has its own number", 5, 7, "", 6},
                {"installed after the other was lost", 5, 5, "", 6},
                {"which had followed a recovery before", 6, 5, "btrfs", 6, false},
                {"the same, and both have the same program", 6, 5, "", 6, false},
-               {"it is the other's", 6, 5, "", 5}};
+               {"it is the other's", 6, 5, "", 5},
+               {"and lies among that one's files", 6, 5, "", 5, false, true}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
     ShiftingDisk disk(systemFiles(each.known));
     Files other = systemFiles(each.knownByOther, "Other");
     other["boot/grub/i386-pc/core.img"] = makeGrub2Image("i386-pc", prefixOf(each.knownByOther), each.othersModules);
     disk.fillExt(5, "/", other);
-    constexpr unsigned headerAt = 2, redundancyAt = 16;
-    std::vector<std::byte> header = disk.sector(headerAt);
+    constexpr unsigned freeSectors = 1024, redundancyAt = 16;
+    const auto first =
+        static_cast<std::uint32_t>(each.isInOther ? disk.was(5).start + disk.was(5).count - freeSectors : 1);
+    putGrub2(disk, makeGrub2Image("i386-pc", prefixOf(5)), first);
+    std::vector<std::byte> header = disk.sector(first + 1);
     header[redundancyAt] = std::byte{each.hasRedundancy};
-    disk.setSector(headerAt, header);
+    disk.setSector(first + 1, header);
     const std::string partitions = disk.digest();
 
     const RecoveryOutcome outcome = recover({&disk});
