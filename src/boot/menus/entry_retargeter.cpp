@@ -210,7 +210,7 @@ PartitionPtr BcdEntryRetargeter::findByContents(const nt_boot_entry& entry, Devi
   return partitions.size() == 1 ? partitions.front() : nullptr;
 }
 
-/// Whether the menu has the disk's present signature. An older one is a clone's then, or that of what came back.
+/// Whether the menu has the disk's present signature. An older one is a clone's then, or that of what came back later.
 bool BcdEntryRetargeter::knowsItsDisk() const {
   const MenuEntryPtr manager = menu_->bootManagerEntry();
   const Location own = manager ? manager->deviceLocation(ApplicationDevice) : Location();
@@ -223,10 +223,9 @@ bool BcdEntryRetargeter::leadsToClone(const nt_boot_entry& entry, DeviceSelector
   const DiskPtr menuDisk = storePartition_->getDisk();
   const Location location = entry.deviceLocation(which);
   if (samePartitionLocation(target.getDisk(), menuDisk)) {
-    if (!location.diskSignature || location.diskSignature == menuDisk->getEngineValue261() || !isDiskKnown_)
-      return false;
     const PartitionPtr before = findPartitionsInWorkspace(context_.snapshotWorkspace, target.getIdentifier());
-    if (before && before->getStartSector() == target.getStartSector()) return true;
+    return isDiskKnown_ && location.diskSignature && location.diskSignature != menuDisk->getEngineValue261() &&
+           before && before->getStartSector() == target.getStartSector();
   }
   const PartitionPtr named = resolveEntryPartition(entry, menuDisk, menu_->partitionNumbering(), which).partition;
   return named && !location.partitionNumber && !samePartitionLocation(named->getDisk(), target.getDisk());
