@@ -191,6 +191,14 @@ void References::chooseOwn() {
   }
 }
 
+/// Then another signature is another disk's, such as one that isn't plugged in.
+bool References::hasHomeKeptSignature() const {
+  const std::uint32_t signature = homeDisk()->getEngineValue261();
+  const PartitionPtr former = commit_.formerOf(home_);
+  return (former && former->getDisk()->getEngineValue261() == signature) ||
+         std::ranges::any_of(references_, [&](const Reference& each) { return each.name.signature == signature; });
+}
+
 References::NamedDisk References::findNamedDisk(const Reference& reference) const {
   const PartitionName& name = reference.name;
   if (name.signature) {
@@ -200,7 +208,7 @@ References::NamedDisk References::findNamedDisk(const Reference& reference) cons
     };
     if (hasSignature(home_)) return {homeDisk(), true};
   }
-  if (reference.areCandidatesGuessed && !name.signature) return {};
+  if (reference.areCandidatesGuessed && (!name.signature || hasHomeKeptSignature())) return {};
   const bool isHomeNamed = own_ && own_->form == name.form;
   const DiskPtr knownHomeDisk = commit_.knownDiskOf(home_);
   const Partitions candidates = filter(reference.candidates, [&](const PartitionPtr& each) {
@@ -358,7 +366,12 @@ Verdict References::judgeGptValue(const Reference& reference) const {
   const auto isNamed = [&](const PartitionPtr& each) {
     return std::ranges::any_of(references_, [&](const Reference& other) { return carries(*each, other.name); });
   };
+  const auto isNamedByGuid = [&](const PartitionPtr& each) {
+    return std::ranges::any_of(references_,
+                               [&](const Reference& other) { return other.name.guid && carries(*each, other.name); });
+  };
   const auto mayHaveOthers = [&](const PartitionPtr& each) {
+    if (isNamedByGuid(each)) return false;  // another line means it, and this one a disk that isn't plugged in
     const bool mayHaveComeBefore = commit_.isTouched(home_) && !reference.areCandidatesGuessed;
     return commit_.isTouched(each) || (mayHaveComeBefore && isOnDisk(each, homeDisk()) && !isNamed(each));
   };

@@ -98,6 +98,7 @@ class References {
   kel::PartitionPtr onlyOne(const Partitions& partitions) const;
 
   void chooseOwn();
+  bool hasHomeKeptSignature() const;
   NamedDisk findNamedDisk(const Reference& reference) const;
   Numbering findNumbering(const kel::DiskPtr& disk) const;
   Numbering vote(const kel::DiskPtr& disk, Partitions Reference::*fitting) const;

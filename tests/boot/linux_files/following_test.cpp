@@ -297,6 +297,18 @@ TEST(FstabFollows, NotFromAnUnpluggedDiskToAWindowsThatWasNeverLost) {
   EXPECT_THAT(system.repair().changes, IsEmpty());
 }
 
+TEST(FstabFollows, NotFromAnUnpluggedDiskToAWindowsThatIsBack) {
+  const std::string unplugged[] = {"PARTUUID=12345678-01", "PARTUUID=12345678-1234-4234-8234-123456789abc"};
+  for (const std::uint32_t scheme : {kel::Scheme::mbr, kel::Scheme::gpt}) {
+    MadeLinux system("11root 02ntfs", scheme);
+    const std::string fstab = fstabOf("UUID=1 / ext4, PARTUUID=" + RestoreAnywhere::partUuidOf(system.at(2)) +
+                                      " /win ntfs, " + unplugged[scheme == kel::Scheme::gpt] + " /backup ntfs");
+    system.root->files->put("etc/fstab", fstab);
+    EXPECT_THAT(system.repair().changes, IsEmpty());
+    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab);
+  }
+}
+
 TEST(FstabFollows, WhatItsFilesTellWhereNoVolumeSaysWhereItWasMounted) {
   MadeLinux system("05root 06ext 07ext 08ext");
   system.at(6).files->put("grub/x", "");
