@@ -82,12 +82,13 @@ PartitionPtr References::leadsTo(const PartitionName& name, const DiskPtr& disk)
   return firstOf(filter(commit_.all, [&](const auto& each) { return carries(*each, name) && isOnDisk(each, disk); }));
 }
 
-/// The file's own partition and those that it names, as far as they are logical and were missing before the commit.
+/// The file's own partition and those that it names by a number, as far as they are logical and were missing before the
+/// commit. A UUID may be left from a partition that was deleted long before the numbers were written.
 Partitions References::findMissed() const {
   constexpr std::uint32_t primarySlots = 4;
   Partitions known = {home_};
   for (const Reference& each : references_) {
-    const bool isKnown = each.candidates.size() == 1 && !each.areCandidatesGuessed;
+    const bool isKnown = each.name.number && each.candidates.size() == 1 && !each.areCandidatesGuessed;
     if (isKnown && !contains(known, each.candidates.front())) known.push_back(each.candidates.front());
   }
   return filter(known, [&](const PartitionPtr& each) {
