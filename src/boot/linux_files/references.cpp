@@ -321,7 +321,8 @@ PartitionPtr References::chooseByNumber(const Reference& reference, bool& isGues
   isGuess =
       named.numbering == Numbering::either && !wasMovedAway && !sure && now && before && !samePartition(now, before);
   // By numbers that are neither the present ones nor those before, it leads to something alike only by chance.
-  isGuess |= named.numbering == Numbering::neither && !found && now && !contains(reference.candidates, now);
+  isGuess |= named.numbering == Numbering::neither && commit_.isWritten(named.disk) && !found && now &&
+             !contains(reference.candidates, now);
 
   const auto firstKnown = [](const Partitions& choices) {
     return firstOf(filter(choices, [](const PartitionPtr& each) { return each != nullptr; }));

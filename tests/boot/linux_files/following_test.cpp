@@ -127,6 +127,8 @@ TEST(FstabFollows, ByAGuessOnlyWithANote) {
       {"both had its number", "11root 05ntfs 56ntfs", "UUID=1 / ext4, sda5 /x ntfs", "UUID=1 / ext4, sda5 /x ntfs", 1},
       {"its number is from an earlier time", "05ntfs 06ntfs 07root", "sda5 /x ntfs, sda8 / ext4",
        "sda5 /x ntfs, sda7 / ext4", 1},
+      {"so it is on a disk that wasn't changed", "55ntfs 66ntfs 77root", "sda5 /x ntfs, sda8 / ext4",
+       "sda5 /x ntfs, sda8 / ext4", 0},
   };
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
@@ -527,7 +529,8 @@ TEST(MenuFollows, AsAWholeOrNotAtAllWhereItsRootCantBeRead) {
                {"05ext 56/boot 67f2fs 78f2fs", menuFor(5, 7, 9), menuFor(6, 8, 9), 0},
                {"05/boot 06f2fs 07f2fs", menuFor(6, 7, 9), menuFor(6, 7, 9), 1},
                {"05f2fs 06f2fs 07/boot 08swap", menuFor(8, 7, 9), menuFor(8, 7, 9), 1},
-               {"11/boot 05f2fs 56f2fs", menuFor(1, 5, 9), menuFor(1, 5, 9), 1}};
+               {"11/boot 05f2fs 56f2fs", menuFor(1, 5, 9), menuFor(1, 5, 9), 1},
+               {"55/boot 66f2fs 77f2fs", menuFor(1, 6, 9), menuFor(1, 6, 9), 0}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.layout);
     MadeLinux system(each.layout);
