@@ -91,6 +91,19 @@ TEST_F(WindowsRegistry, OfAWindowsThatWasThereKeepsTheLettersOfAClone) {
   repair(windows, hive, false);
 }
 
+/// A clone that is plugged in keeps the recovered partition from getting its old GUID back.
+TEST_F(WindowsRegistry, FollowsARecoveredPartitionWhoseGuidACloneHas) {
+  const auto disk = now->add(Scheme::gpt), clone = now->add(Scheme::gpt);
+  const auto windows = disk->add(2048, 100), data = disk->add(4096, 100), cloned = clone->add(4096, 100);
+  wasThere(windows);
+  wasThere(cloned);
+  wasRecovered(data)->guid = cloned->guid;
+  const auto hive = [&](const partition_info& drive) {
+    return makeSystemHive({{driveC, mountedDeviceOf(*windows)}, {driveD, mountedDeviceOf(drive)}});
+  };
+  EXPECT_EQ(repair(windows, hive(*cloned), true), lookUp(hive(*data)));
+}
+
 /// Of a Windows that knows the partition, of two sectors behind the first one, as its drive C.
 std::string makeHiveWithVolume(const partition_info& partition) {
   return makeHive([&](Fdisk::RegKey& root) {

@@ -8,12 +8,14 @@
 namespace kel {
 namespace {
 
-/// Whether one of its values names the Windows' own partition as it is. Then it also knows the others by the disk's
-/// present signature that were there, and an older one is a clone's, be that plugged in or not.
+/// Whether one of its values names the Windows' own partition as it is, by its disk's signature. Then it also knows the
+/// others by that one that were there, and an older one is a clone's, be that plugged in or not. A GUID tells nothing
+/// of the others.
 bool knowsItsDisk(const PartitionMapping& mapping, const std::vector<ValuePtr>& mountedDevices) {
+  reg_mounted_nt_signature_device_struct signature{};
   return mapping.byIdentifier && std::ranges::any_of(mountedDevices, [&](const ValuePtr& value) {
            const DosDeviceProcessorPtr record = makeDosDeviceProcessor(*value);
-           return record && record->names(*mapping.preferredPartition);
+           return record && record->names(*mapping.preferredPartition) && readNtSignatureRecord(*value, signature);
          });
 }
 
