@@ -158,7 +158,7 @@ PartitionPtr GrubReference::findMeant(const PartitionPtr& former) const {
     return std::ranges::any_of(partitions, [&](const PartitionPtr& each) { return samePartition(each, partition); });
   };
   // Once it was made to follow its system, it no longer has the number of that one's copy, but maybe a neighbour's.
-  if (wasChanged && isAmong(fitting, former)) return former;
+  if (wasChanged && !own.empty() && isAmong(fitting, former)) return former;
   if (own.size() == 1) return own.front();
   // Both may have been installed under that number: the one that it has led to until now was the later one. Or it was
   // made to follow that one, whose copy still has the old number.

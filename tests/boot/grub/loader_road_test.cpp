@@ -126,6 +126,7 @@ TEST(LoaderRoad, GrubStaysWithItsOwnSystemWhenAnotherLinuxTakesItsNumber) {
                {"which had followed a recovery before", 6, 5, "btrfs", 6, false},
                {"the same, and both have the same program", 6, 5, "", 6, false},
                {"it is the other's", 6, 5, "", 5},
+               {"and had followed that one before", 7, 6, "", 5, false},
                {"and lies among that one's files", 6, 5, "", 5, false, true}};
   for (const auto& each : cases) {
     SCOPED_TRACE(each.what);
