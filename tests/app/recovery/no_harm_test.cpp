@@ -128,6 +128,12 @@ Step fileInExFat(std::uint64_t first) {
   };
 }
 
+/// As if the ext4 that begins there had last been used then, in seconds since 1970.
+Step lastUsed(std::uint64_t firstMiB, std::uint64_t time) {
+  return shell("E2FSPROGS_FAKE_TIME=" + std::to_string(time) +
+               " debugfs -w -R 'ssv mtime 0' \"$disk?offset=" + std::to_string(firstMiB << 20) + "\"");
+}
+
 /// As if the XFS that begins there had last been used in 2014.
 Step unusedXfs(std::uint64_t firstMiB) {
   const std::string rootFolder = std::to_string((firstMiB << 20) + (64 << 10));
@@ -486,6 +492,21 @@ const Case cases[] = {
      {emptyTable, at(1, 60, ext4), at(30, 100, oldExt4), fileAt(30, 20, MiB), at(61, 60, ext4)},
      "1+60 30+100(in find) 61+60",
      "dos 1:1+60 2:61+60"},
+    {"ACopiedVolumeOverTheEndOfAnOlderOne",
+     {emptyTable, at(1, 100, oldExt4), fileAt(61, 2, MiB), lastUsed(1, 1500000000), at(61, 60, oldExt4),
+      lastUsed(61, 1700000000)},
+     "1+100 61+60",
+     "dos",
+     Sectors{},
+     false},
+    {"AMovedVolumeOverTheFilesOfADeletedOne",
+     {emptyTable, at(1, 100, oldExt4),
+      shell("yes | head -c 80M > $disk.f; debugfs -w -R \"write $disk.f file\" \"$disk?offset=1048576\"; rm $disk.f"),
+      at(51, 60, oldExt4)},
+     "1+100 51+60",
+     "dos",
+     Sectors{},
+     false},
     {"AVolumeThatGotASwapFileInPiecesAfterItWasMoved",
      {emptyTable, at(101, 60, ext4), copied(101 * MiB, MiB, 60 * MiB), fileAt(50, 16, MiB), at(50, 16, swap),
       at(121, 30, xfs)},
@@ -766,6 +787,13 @@ const Case cases[] = {
      {at(20, 100, oldExt4), table("label: dos\\n100M,50M"), at(30, 20, ext4), at(50, 50, ext4), at(100, 50, ext4)},
      "20+100(over 1) 30+20 50+50",
      "dos 1:100+50 2:30+20 3:50+50"},
+    {"AnImageInFrontOfAPartitionThatTookTheEndOfItsVolume",
+     {at(1, 120, oldExt4), fileAt(80, 20, MiB), lastUsed(1, 1500000000), at(80, 20, ext4),
+      table("label: dos\\n100M,50M"), at(100, 50, ext4)},
+     "1+120(over 1) 80+20(in find)",
+     "dos 1:100+50",
+     Sectors{},
+     false},
     {"APartitionThatWasFormattedOverALongerBtrfs",
      {at(1, 199, btrfs), at(1, 40, ntfs), table("label: dos\\n1M,40M"), at(41, 50, ext4), at(100, 20, ext4)},
      "41+50 100+20",

@@ -41,13 +41,15 @@ bool isSwapFileIn(const Surroundings& around, const FoundPartition& host, const 
 }
 
 bool isImageIn(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
-  const std::uint64_t birth = find.birth != 0 ? find.birth : find.lastWrite;
-  if (!host.isCertain() || !resizer::IsDetailedType(host.details->fileSystem) || birth == 0 ||
-      birth + resizer::RaidUse::day >= host.lastWrite) {
+  const resizer::RaidUse made{.last = find.birth}, used{.last = host.lastWrite};
+  if (!host.isCertain() || !resizer::IsDetailedType(host.details->fileSystem) || !made.isOlderThan(host.lastWrite) ||
+      used.isOlderThan(find.lastWrite)) {
     return false;
   }
+  // A volume that was moved or copied over a part of an older one has an old birth, too. But it is whole.
   const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
-  return !file || file->fileSize != 0;
+  if (!file) return find.isPartlyOverwritten;
+  return file->fileSize != 0 && (file->offset == 0 || file->isInDiskImage || find.isPartlyOverwritten);
 }
 
 /// An image in a certain find ends there, too.
@@ -57,11 +59,12 @@ static std::uint64_t endOfFilesIn(const Surroundings& around, const FoundPartiti
   return outer ? std::min(outer->volumeEnd(), host.volumeEnd()) : host.volumeEnd();
 }
 
-/// Whether the find was in use when the host no longer was, of which a partition in the table has taken a part. A file
-/// in the host has no neighbours, nor does it lie across the host's end, or where that has none.
+/// Whether the find was made when the host was no longer in use, of which a partition in the table has taken a part. A
+/// file in the host has no neighbours, nor does it lie across the host's end, or where that has none.
 static bool hasOutlived(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
-  if (host.doubt != FoundPartition::Doubt::overlapsPartition || around.partitionAt(host.start) || host.lastWrite == 0 ||
-      host.lastWrite + resizer::RaidUse::day >= find.lastWrite) {
+  const resizer::RaidUse used{.last = host.lastWrite};
+  if (host.doubt != FoundPartition::Doubt::overlapsPartition || around.partitionAt(host.start) ||
+      !used.isOlderThan(find.birth != 0 ? find.birth : find.lastWrite) || hasFileAt(around.disk, host, find)) {
     return false;
   }
   if (find.crosses(host) || hasNeighbourInFront(around, find) || hasNeighbourBehind(around, find)) return true;

@@ -14,8 +14,9 @@ const FoundPartition* doubtfulHostOf(const Surroundings& around, const Overwritt
 /// place, too.
 bool isSwapFileIn(const Surroundings& around, const FoundPartition& host, const FoundPartition& find);
 
-/// Whether the find is the image of a volume in a file there: the host was in use after the find was made, and has its
-/// place in use. An image with holes, or in pieces, only seems to reach out of the host.
+/// Whether the find is the image of a volume in a file there: the host was in use after the find was made, and has a
+/// file that begins there or lies over a part of the find. An image with holes, or in pieces, only seems to reach out
+/// of the host.
 bool isImageIn(const Surroundings& around, const FoundPartition& host, const FoundPartition& find);
 
 /// Whether the find lies in an LVM in front of all that the table has room for, or whose first sector has become an
