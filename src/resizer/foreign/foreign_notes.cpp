@@ -453,12 +453,13 @@ void ForeignNotes::addCutOff(const GenericPartitionInfo& volume) {
     return;
   }
   const std::uint64_t room = volume.drive->lastSector() + 1 - volume.start;
+  const bool tellsUse = FindBirth(whole).has_value();  // FAT and exFAT tell how old their files are
   volumes.push_back({.start = volume.start,
                      .length = room,
                      .signature = volume.start,
                      .kind = Common::toUtf8(nameOfType(whole.type)),
                      .isCutOff = true,
-                     .lastUse = FindLastWrite(whole).value_or(0),
+                     .lastUse = tellsUse ? FindLastWrite(whole).value_or(0) : 0,
                      .obstacle = Obstacle::diskEnd});
 }
 

@@ -16,7 +16,8 @@ using be32 = boost::endian::big_uint32_buf_t;
 using le32 = boost::endian::little_uint32_buf_t;
 using le64 = boost::endian::little_uint64_buf_t;
 
-constexpr std::uint64_t piece = 512;  // what version 1 counts in
+constexpr std::uint64_t piece = 512;             // what version 1 counts in
+constexpr std::uint64_t year2001 = 978'307'200;  // a clock that was never set begins in 1970, 1980 or 2000
 
 std::uint64_t toBytes(std::uint64_t pieces) {
   constexpr std::uint64_t most = ~std::uint64_t{0};
@@ -27,15 +28,14 @@ RaidUse describeUse(std::uint32_t level, std::uint64_t creation, std::uint64_t l
   // Stripes and chains are marked when they are assembled, the others before whatever is written to them. A clock that
   // has fallen back, or was never set, proves nothing.
   constexpr std::uint32_t mirror = 1, lastWithSpareData = 10;
-  constexpr std::uint64_t year2000 = 946'684'800;
   const bool hasSpareData = level >= mirror && level <= lastWithSpareData;
-  return {level == mirror, lastUse, hasSpareData && creation > year2000 && creation <= lastUse};
+  return {level == mirror, lastUse, hasSpareData && creation > year2001 && creation <= lastUse};
 }
 
 }  // namespace
 
 bool RaidUse::isOlderThan(std::uint64_t birth) const {
-  return last != 0 && birth > last + day && birth < static_cast<std::uint64_t>(std::time(nullptr)) + day;
+  return last > year2001 && birth > last + day && birth < static_cast<std::uint64_t>(std::time(nullptr)) + day;
 }
 
 std::optional<RaidSuperblock> RaidSuperblock::read(Common::ByteView bytes, std::uint64_t place) {

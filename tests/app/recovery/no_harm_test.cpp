@@ -134,13 +134,13 @@ Step lastUsed(std::uint64_t firstMiB, std::uint64_t time) {
                " debugfs -w -R 'ssv mtime 0' \"$disk?offset=" + std::to_string(firstMiB << 20) + "\"");
 }
 
-/// As if the XFS that begins there had last been used in 2014.
-Step unusedXfs(std::uint64_t firstMiB) {
+/// As if the XFS that begins there had last been used in 2014, or while its clock wasn't set.
+const std::string in2014 = "\\061\\073\\061\\225\\035\\214\\000\\000",
+                  in1970 = "\\035\\316\\000\\000\\000\\000\\000\\000";
+Step unusedXfs(std::uint64_t firstMiB, const std::string& time = in2014) {
   const std::string rootFolder = std::to_string((firstMiB << 20) + (64 << 10));
-  return shell(
-      "for time in 32 40 48 144; do printf '\\061\\073\\061\\225\\035\\214\\000\\000' | dd of=$disk bs=1 conv=notrunc "
-      "seek=$((" +
-      rootFolder + " + time)); done");
+  return shell("for time in 32 40 48 144; do printf '" + time + "' | dd of=$disk bs=1 conv=notrunc seek=$((" +
+               rootFolder + " + time)); done");
 }
 
 // Disks that are one volume.
@@ -820,6 +820,18 @@ const Case cases[] = {
      {emptyTable, at(20, 60, xfs), unusedXfs(20), at(1, 40, ntfs + " -p 2048 -H 255 -S 63"), at(41, 50, ext4)},
      "1+40 41+50",
      "dos 1:1+40 2:41+50"},
+    {"ALonePartitionOverAnXfsThatWasNoLongerInUse",
+     {emptyTable, at(20, 60, xfs), unusedXfs(20), at(1, 40, ntfs + " -p 2048 -H 255 -S 63")},
+     "1+40(in XFS) XFS:20+60",
+     "dos",
+     Sectors{},
+     false},
+    {"LostPartitionsUnderAnXfsWhoseClockWasNeverSet",
+     {emptyTable, at(20, 60, xfs), unusedXfs(20, in1970), at(1, 40, ntfs + " -p 2048 -H 255 -S 63"), at(41, 50, ext4)},
+     "1+40(in XFS) 41+50(in XFS) XFS:20+60",
+     "dos",
+     Sectors{},
+     false},
     {"LostPartitionsOverAnOlderVolumeThatIsCutOff",
      {shell("truncate -s 400M $disk"), at(60, 300, oldExt4), shell("truncate -s 200M $disk"), emptyTable,
       at(1, 100, ntfs + " -p 2048 -H 255 -S 63"), at(101, 50, ext4)},

@@ -81,7 +81,7 @@ const ForeignNote* OverwrittenVolumes::goneRaidUnder(const FoundPartition& find)
 }
 
 /// Whether the find can't be part of the volume, nor have been there when that was made.
-static bool isNewer(const FoundPartition& find, const ForeignNote& note) {
+static bool isNewer(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
   if (!isSound(find)) return false;
   // Whatever a mirror holds was written over the find's first sectors, unless its superblock lies among them.
   constexpr std::uint64_t sectorsInFront = 8;
@@ -94,13 +94,15 @@ static bool isNewer(const FoundPartition& find, const ForeignNote& note) {
   if (mayBePart || note.raid.isOlderThan(find.birth)) return !mayBePart;
   // An encrypted one may tell only when it was made. One that was copied over a part of the find was last used before.
   const resizer::RaidUse use{.last = note.isEncrypted || find.isPartlyOverwritten ? 0 : note.lastUse};
-  return find.volumeEnd() < note.start + note.length && use.isOlderThan(find.birth);
+  // Nor does a lone one prove anything, which somebody may have tried out in the wrong place.
+  return find.volumeEnd() < note.start + note.length && use.isOlderThan(find.birth) &&
+         around.hasNextAt(find.volumeEnd());
 }
 
 SectorRange OverwrittenVolumes::restOf(const ForeignNote& note, std::uint64_t length) {
   std::uint64_t first = note.start, end = note.start + length;
   for (const FoundPartition* find : around_.finds) {
-    if (find->start >= end || find->volumeEnd() <= first || !isNewer(*find, note)) continue;
+    if (find->start >= end || find->volumeEnd() <= first || !isNewer(around_, *find, note)) continue;
     overwritten_.push_back({note, find});
     if (find->start > first) {
       end = find->start;
@@ -111,19 +113,19 @@ SectorRange OverwrittenVolumes::restOf(const ForeignNote& note, std::uint64_t le
   return {first, end};
 }
 
-static bool wasPartOf(const FoundPartition& find, const ForeignNote& volume) {
-  return find.start >= volume.start && find.start - volume.start < volume.length && !isNewer(find, volume);
+static bool wasPartOf(const Surroundings& around, const FoundPartition& find, const ForeignNote& volume) {
+  return find.start >= volume.start && find.start - volume.start < volume.length && !isNewer(around, find, volume);
 }
 
 const ForeignNote* OverwrittenVolumes::volumeOver(const FoundPartition& find) const {
   const auto found = std::ranges::find_if(overwritten_, [&](const Overwritten& one) {
-    return find.start > one.by->start && find.start < one.by->volumeEnd() && wasPartOf(find, one.volume);
+    return find.start > one.by->start && find.start < one.by->volumeEnd() && wasPartOf(around_, find, one.volume);
   });
   return found == overwritten_.end() ? nullptr : &found->volume;
 }
 
 bool OverwrittenVolumes::wasOverwrittenWithItsHost(const FoundPartition& find) const {
   return goneRaidUnder(find) || std::ranges::any_of(overwritten_, [&](const Overwritten& one) {
-           return wasPartOf(find, one.volume) && !find.follows(one.by->volumeEnd());
+           return wasPartOf(around_, find, one.volume) && !find.follows(one.by->volumeEnd());
          });
 }
