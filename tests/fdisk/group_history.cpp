@@ -148,6 +148,7 @@ void History::readStamps() {
   const std::set<std::uint64_t> past = newestOf(before).past, line = newestOf(before).line;
   for (const auto& [slot, stamp] : reached) {
     slots_[slot].stamp = stamp;
+    slots_[slot].writes.reset();
     slots_[slot].past.insert(past.begin(), past.end());
     slots_[slot].past.insert(stamp);
     slots_[slot].line = line;
@@ -228,10 +229,12 @@ bool History::makesSense(const Step& step) const {
     case Act::copy:
       return isPresent(first) && !members.contains(step.disks[1]);
     case Act::restore:
-      // With the same stamp, nothing tells the old state from what was written since.
+      // With the same stamp, nothing tells the old state from what was written since, nor two old ones from each other.
       return present.contains(first) && kept.contains(first) && kept.at(first).stamp != slots_[first].stamp &&
-             (kept.at(first).writes == countWrites(kept.at(first).stamp) ||
-              std::ranges::none_of(members, [&](unsigned disk) { return slots_[disk].stamp == kept.at(first).stamp; }));
+             std::ranges::all_of(members, [&](unsigned disk) {
+               const Slot &other = slots_[disk], &image = kept.at(first);
+               return other.stamp != image.stamp || other.writes.value_or(countWrites(image.stamp)) == image.writes;
+             });
     default:
       return std::ranges::all_of(step.disks, isPresent) && std::ranges::any_of(present, isPresent);
   }
@@ -248,7 +251,7 @@ void History::handleDisks(const Step& step) {
   if (step.act == Act::take) present.erase(disk);
   if (step.act == Act::putBack) present.insert(disk);
   if (step.act == Act::keep) kept[disk] = slots_[disk];
-  if (step.act == Act::keep) kept[disk].writes = countWrites(slots_[disk].stamp);
+  if (step.act == Act::keep && !kept[disk].writes) kept[disk].writes = countWrites(slots_[disk].stamp);
   if (step.act == Act::copy) {
     const unsigned copy = step.disks[1];
     slots_[disk].hasTwin = true;
@@ -609,7 +612,8 @@ void History::changeGroup(const Step& step) {
     // One that had failed may need a second wish, which overwrites old data.
     const bool hadFailed = !isReadable(wasShown.at(step.volume));
     const auto isDoneWith = [&](const LdmLocation& now) { return hadFailed ? isReadable(now) : isHealthy(now); };
-    if (!shown.contains(step.volume) || !isDoneWith(shown.at(step.volume))) {
+    // Other systems have no place for what the user says of a disk that may be older.
+    if (!step.isElsewhere && (!shown.contains(step.volume) || !isDoneWith(shown.at(step.volume)))) {
       throw Failure{"wrong state", "V" + std::to_string(step.volume) + " isn't healthy after its reactivation"};
     }
   }
@@ -678,6 +682,7 @@ void History::fill(unsigned number) {
   volume.versions.push_back({shown.at(number).size, stampOf(present)});
   const auto version = static_cast<unsigned>(volume.versions.size());
   for (const Place& place : usable_[number]) {
+    slots_[place.disk].writes.reset();
     for (std::uint64_t i = 0; i < place.size; ++i) {
       Mark mark = place.shape.markAt(number, version, place.column, place.offset + i);
       std::array<std::byte, bytesPerSector> sector{};

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 
 #include "fdisk/core/locations.h"
@@ -34,12 +35,12 @@ struct Volume {
 
 struct Slot {
   PagedDisk disk;
-  bool hasTwin = false;          // it was copied once, or put back to an old state
-  unsigned identity = 0;         // a copy has that of its original; 0 for a blank one
-  std::uint64_t stamp = 0;       // of the last store that it took part in
-  std::set<std::uint64_t> past;  // and of all before, as far as this disk can know of them
-  std::set<std::uint64_t> line;  // those that its database comes from
-  std::ptrdiff_t writes = 0;     // of an image: how many there were by then after that last store
+  bool hasTwin = false;                  // it was copied once, or put back to an old state
+  unsigned identity = 0;                 // a copy has that of its original; 0 for a blank one
+  std::uint64_t stamp = 0;               // of the last store that it took part in
+  std::set<std::uint64_t> past;          // and of all before, as far as this disk can know of them
+  std::set<std::uint64_t> line;          // those that its database comes from
+  std::optional<std::ptrdiff_t> writes;  // of an image: how many there were by then after that last store
 };
 
 enum class Act {
