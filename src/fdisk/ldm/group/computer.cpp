@@ -285,6 +285,21 @@ void askDisksOfRaid5(LdmDiskGroup& group, const Records& stored, const std::vect
   }
 }
 
+/// A group that doesn't know all disks of a volume can't take it back. What another system has cleared is missing.
+void addUnknownPartners(LdmDiskGroup& group) {
+  std::set<std::string> guids;
+  for (const LdmDisk& disk : group.disks)
+    guids.insert(disk.past.unknownPartners.begin(), disk.past.unknownPartners.end());
+  for (const std::string& guid : guids) {
+    const DiskFields fields{.DiskGuid = {guid}};
+    const std::uint64_t rid = group.takeRid();
+    // To look for a free name would take too long where a hostile database names thousands.
+    group.records.add({.rid = rid, .name = "Disk" + std::to_string(rid), .fields = fields});
+    group.disks.push_back(makeMissingDisk(group, fields));
+    group.disks.back().diskRid = rid;
+  }
+}
+
 void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   const auto forEach = [&](auto&& work) {
     for (const Copy& copy : copies) {
@@ -294,7 +309,11 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   };
   std::vector<const Database*> databases;
   for (const Copy& copy : copies) databases.push_back(&copy.database);
-  forEach([&](LdmDisk& disk, const Database& own) { disk.past = pastOf(disk, own, group, databases); });
+  const auto judge = [&](LdmDisk& disk, const Database& own) { disk.past = pastOf(disk, own, group, databases); };
+  forEach(judge);
+  const std::size_t known = group.disks.size();
+  addUnknownPartners(group);
+  if (group.disks.size() > known) forEach(judge);
   for (const Copy& copy : copies) {
     forEach([&](LdmDisk& disk, const Database& own) {
       if (stampOf(copy) > own.vmdb.timestamp.value()) noteOlderHalves(disk.past, own.records, copy.database.records);

@@ -1,6 +1,7 @@
 // A disk as the code for dynamic disks sees it: what it is, and where on it the database and the volumes lie.
 #pragma once
 
+#include <map>
 #include <set>
 #include <span>
 #include <vector>
@@ -76,8 +77,10 @@ struct DiskPast {
   std::set<RecordGuid> judgedVolumes;
   /// Volumes of which it says itself that its own piece is old.
   std::set<RecordGuid> outdatedVolumes;
-  /// Disks of the group that it has volumes with, by its own database.
-  std::set<std::uint64_t> partners;
+  /// Disks of the group that it has volumes with, by its own database, each with the last store that it knows of there.
+  std::map<std::uint64_t, std::uint64_t> partners;
+  /// Likewise, by their GUIDs, those that the group has no record of: another system has cleared them.
+  std::set<std::string> unknownPartners;
   /// Volumes that the user takes as they are there, though the disk is of another time, or may be older.
   std::set<RecordGuid> trustedVolumes;
 

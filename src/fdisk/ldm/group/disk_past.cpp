@@ -308,8 +308,11 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.isOfOtherTime =
         ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
     // One that went on from its last store with the group still names it, and a store made apart may have the higher
-    // number.
-    past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !own.records.tellDisksOf(asKnown.LogId));
+    // number. One less than it stands where a disk stayed out (noteMembers in store_marks), or has told of one that was
+    // missing (noteStoresOfPartners in returned_disks).
+    const auto isNamed = [&](std::uint64_t store) { return own.records.tellDisksOf(store); };
+    const bool namesLastStore = isNamed(asKnown.LogId) || isNamed(asKnown.LogId - 1) || isNamed(asKnown.LogId + 1);
+    past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !namesLastStore);
     // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
     past.mayBeNewest =
@@ -405,7 +408,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     for (const Vblk* piece : own.records.childrenOf(plex)) {
       const auto* of = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
       const Vblk* partner = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
-      if (partner && partner != known) past.partners.insert(partner->rid);
+      if (partner && partner != known) past.partners[partner->rid] = of->LogId;
     }
   };
   std::set<std::uint64_t> seen;

@@ -50,6 +50,8 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
     });
     if (member == group.disks.end()) {
       past.mayHoldMore = true;
+      const bool isGone = of && std::ranges::count(group.disks, of->DiskGuid.text, &LdmDisk::diskGuid) == 0;
+      if (isGone) past.unknownPartners.insert(of->DiskGuid.text);
       return;
     }
     place.DiskRID = member->diskRid;

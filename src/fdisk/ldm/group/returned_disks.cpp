@@ -11,26 +11,15 @@ namespace Fdisk::Ldm {
 
 namespace {
 
-/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead.
-/// A member needn't know of a column that the others have gone on without, but then none of these may be missing,
-/// unless it was cleared (see becomeCleared in members).
+/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead,
+/// and a member needn't know of a column that the others have gone on without.
 bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
   const Records& own = disk.past.ownVolumes;
-  const std::vector<const Vblk*> pieces = own.childrenOf(plex);
-  const auto diskOf = [&](const Vblk* piece) -> const LdmDisk& {
-    return *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-  };
-  const auto isOldColumn = [&](const Vblk* piece) {
-    return plex.as<PlexFields>()->Layout == PlexFields::raid && own.waitsForData(*piece) &&
-           diskOf(piece).diskType == LdmDiskType::Dynamic;
-  };
-  const bool lacksColumn = std::ranges::any_of(pieces, isOldColumn);
-  return std::ranges::all_of(pieces, [&](const Vblk* piece) {
-    const LdmDisk& other = diskOf(piece);
-    if (other.diskType == LdmDiskType::Missing) {
-      return !lacksColumn || group.records.fieldsOf<DiskFields>(other.diskRid)->LogId == 0;
-    }
-    return isOldColumn(piece) || (disks.contains(other.diskRid) && hasSame(other.past.ownVolumes, *piece, own));
+  return std::ranges::all_of(own.childrenOf(plex), [&](const Vblk* piece) {
+    const LdmDisk& other = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+    const bool isOldColumn = plex.as<PlexFields>()->Layout == PlexFields::raid && own.waitsForData(*piece);
+    return other.diskType == LdmDiskType::Missing || (isOldColumn && other.diskType == LdmDiskType::Dynamic) ||
+           (disks.contains(other.diskRid) && hasSame(other.past.ownVolumes, *piece, own));
   });
 }
 
@@ -114,6 +103,19 @@ void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids)
   }
 }
 
+/// The disk may have had a later store with one that is missing than the group has. Its own records no longer tell of
+/// that once it is a member, and what it has of their volumes would seem to be older. With just that number, the
+/// missing one would seem to have been away only, and what it has of its own to be deleted.
+void noteStoresOfPartners(LdmDiskGroup& group, const DiskPast& past) {
+  if (past.ownVolumes.size() == 0) return;
+  for (const auto& [rid, store] : past.partners) {
+    const LdmDisk* partner = group.findDiskByRid(rid);
+    auto* record = group.records.fieldsOf<DiskFields>(rid);
+    if (!record || !partner || partner->diskType != LdmDiskType::Missing || record->LogId == 0) continue;
+    if (store > record->LogId) record->LogId = store - 1;
+  }
+}
+
 }  // namespace
 
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
@@ -123,6 +125,7 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   for (const std::uint64_t rid : diskRids) {
     LdmDisk& disk = *group.findDiskByRid(rid);
+    noteStoresOfPartners(group, disk.past);
     disk.diskType = LdmDiskType::Dynamic;
     disk.past = {};
   }
