@@ -41,7 +41,7 @@ bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
 
 void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past) {
   std::vector<Vblk> pieces;
-  bool hasRoom = true;
+  bool hasRoom = true, knowsAll = true;
   for (const Vblk* piece : own.childrenOf(plex)) {
     auto& place = *pieces.emplace_back(*piece).as<SubdiskFields>();
     const auto* of = own.fieldsOf<DiskFields>(place.DiskRID);
@@ -49,16 +49,16 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
       return of && disk.diskRid != 0 && disk.diskGuid == of->DiskGuid.text;
     });
     if (member == group.disks.end()) {
-      past.mayHoldMore = true;
+      knowsAll = false;
       const bool isGone = of && std::ranges::count(group.disks, of->DiskGuid.text, &LdmDisk::diskGuid) == 0;
       if (isGone) past.unknownPartners.insert(of->DiskGuid.text);
-      return;
+      continue;
     }
     place.DiskRID = member->diskRid;
     hasRoom &= !isTaken(group, place);
   }
-  past.mayHoldMore |= !hasRoom;
-  if (!hasRoom) return;
+  past.mayHoldMore |= !hasRoom || !knowsAll;
+  if (!hasRoom || !knowsAll) return;
   past.ownVolumes.add(*own.parentOf(plex));
   past.ownVolumes.add(plex);
   for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
