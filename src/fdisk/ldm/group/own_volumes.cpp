@@ -206,12 +206,14 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     for (const Vblk* piece : pieces) {
       const auto& place = *piece->as<SubdiskFields>();
       const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
-      // A disk that was away longer doesn't know that its column is old.
-      const bool isOld =
-          type == LdmVolType::Raid5 && std::ranges::any_of(group.disks, [&](const LdmDisk& other) {
-            const Records& there = other.past.ownVolumes;
-            return hasSame(there, *piece, ownVolumes) && there.waitsForData(*there.findRecordByRid(piece->rid));
-          });
+      // A disk that was away longer doesn't know that its column is old. On a member, which has deleted the volume,
+      // anything may have been written there since.
+      const auto callsItOld = [&](const LdmDisk& other) {
+        const Records& there = other.past.ownVolumes;
+        return hasSame(there, *piece, ownVolumes) && there.waitsForData(*there.findRecordByRid(piece->rid));
+      };
+      const bool isOld = type == LdmVolType::Raid5 &&
+                         (disk.diskType == LdmDiskType::Dynamic || std::ranges::any_of(group.disks, callsItOld));
       const std::uint64_t pieceRid =
           addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
       if (isOld || ownVolumes.lacksData(plex)) {

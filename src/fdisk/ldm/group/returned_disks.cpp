@@ -12,13 +12,13 @@ namespace Fdisk::Ldm {
 namespace {
 
 /// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead,
-/// and a member needn't know of a column that the others have gone on without.
+/// and a member may have deleted its column of a RAID-5 volume without the others (see adoptOwnVolumes).
 bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
   const Records& own = disk.past.ownVolumes;
+  const bool isParity = plex.as<PlexFields>()->Layout == PlexFields::raid;
   return std::ranges::all_of(own.childrenOf(plex), [&](const Vblk* piece) {
     const LdmDisk& other = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-    const bool isOldColumn = plex.as<PlexFields>()->Layout == PlexFields::raid && own.waitsForData(*piece);
-    return other.diskType == LdmDiskType::Missing || (isOldColumn && other.diskType == LdmDiskType::Dynamic) ||
+    return other.diskType == LdmDiskType::Missing || (isParity && other.diskType == LdmDiskType::Dynamic) ||
            (disks.contains(other.diskRid) && hasSame(other.past.ownVolumes, *piece, own));
   });
 }
