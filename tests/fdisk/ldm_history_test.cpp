@@ -9,6 +9,7 @@
 #include "fdisk/ldm/group/store.h"
 #include "fdisk/ldm/group/vblk_image.h"
 #include "support/disk_group.h"
+#include "texts/ldm_errors.h"
 
 namespace {
 
@@ -2058,6 +2059,23 @@ TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldS
   LdmDiskGroup group = disks.read();
   for (const std::uint32_t id : {1, 2}) {
     EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(id)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  }
+}
+
+TEST_F(GroupWithAPast, SaysWhatToDoWhereADiskStaysOut) {
+  makeGroup(3);
+  make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.take(1);
+  make(LdmVolType::Spanned, 600, {2, 3});  // can't be shown while disk 2 stays out for the other one
+  storeElsewhere(disks);
+  keepOnly({1});
+  store(1);
+  keepOnly({1, 2, 3});
+  LdmDiskGroup group = disks.read();
+  const std::pair<std::uint32_t, TextId> reasons[] = {{2, Text::ldmDiskStalled}, {3, Text::ldmDiskHasOthers}};
+  for (const auto& [id, reason] : reasons) {
+    const Common::Error refusal = reactivateStalledDisk(group, group.findDiskById(id)->diskRid);
+    EXPECT_EQ(refusal.describe(), catalogueTexts[reason]);
   }
 }
 

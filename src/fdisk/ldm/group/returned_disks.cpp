@@ -6,6 +6,7 @@
 #include "fdisk/ldm/group/edit.h"
 #include "fdisk/ldm/group/old_pieces.h"
 #include "fdisk/ldm/group/own_volumes.h"
+#include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
 
@@ -116,6 +117,16 @@ void noteStoresOfPartners(LdmDiskGroup& group, const DiskPast& past) {
   }
 }
 
+/// Whether the disk would come back if it had only what the group shows, so that no volume can be reactivated for it.
+bool staysOutForOwnVolumes(LdmDiskGroup group, std::set<std::uint64_t> known, std::uint64_t diskRid) {
+  DiskPast& past = group.findDiskByRid(diskRid)->past;
+  if (!past.hasOwnData()) return false;
+  past.mayHoldMore = false;
+  past.ownVolumes = {};
+  known.insert(diskRid);
+  return findReturning(group, std::move(known)).contains(diskRid);
+}
+
 }  // namespace
 
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
@@ -161,7 +172,10 @@ Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid) 
     if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.mayHoldMore)
       known.insert(disk.diskRid);
   }
-  std::set<std::uint64_t> returning = findReturning(group, std::move(known));
+  std::set<std::uint64_t> returning = findReturning(group, known);
+  if (!returning.contains(diskRid) && staysOutForOwnVolumes(group, std::move(known), diskRid)) {
+    return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmDiskHasOthers]);
+  }
   if (!returning.contains(diskRid)) {
     return ldmError(ErrorCode::ldmDiskStalled, "The disk may hold what is newest of a volume, or more than is known");
   }
