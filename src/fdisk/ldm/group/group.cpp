@@ -452,7 +452,8 @@ std::string LdmDiskGroup::makeDiskName() const {
 
 std::uint32_t LdmDiskGroup::missingDiskId() const {
   std::uint32_t id = LdmDisk::firstMissingId + (groupNumber << 16);
-  while (findDiskById(id)) ++id;
+  // A hostile database names thousands, so none is looked for by trying.
+  for (const LdmDisk& disk : disks) id = std::max(id, disk.id + 1);
   return id;
 }
 
