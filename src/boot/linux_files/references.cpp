@@ -84,23 +84,41 @@ PartitionPtr References::leadsTo(const PartitionName& name, const DiskPtr& disk)
 
 /// The file's own partition and those that it names by a number, as far as they are logical and were missing before the
 /// commit. A UUID may be left from a partition that was deleted long before the numbers were written.
-Partitions References::findMissed() const {
+std::vector<References::Missed> References::findMissed() const {
   constexpr std::uint32_t primarySlots = 4;
-  Partitions known = {home_};
+  std::vector<Missed> missed;
+  const auto add = [&](const PartitionPtr& partition, std::uint32_t number) {
+    const bool isLogical =
+        partition->getNumber(0) > primarySlots && partition->getDisk()->getEngineValue266() == kel::Scheme::mbr;
+    if (isLogical && commit_.isTouched(partition) && !commit_.formerOf(partition))
+      missed.push_back({partition, number});
+  };
+  bool isHomeNumbered = false;
   for (const Reference& each : references_) {
-    const bool isKnown = each.name.number && each.candidates.size() == 1 && !each.areCandidatesGuessed;
-    if (isKnown && !contains(known, each.candidates.front())) known.push_back(each.candidates.front());
+    if (!each.name.number || each.candidates.size() != 1 || each.areCandidatesGuessed) continue;
+    add(each.candidates.front(), each.name.number);
+    isHomeNumbered |= samePartition(each.candidates.front(), home_);
   }
-  return filter(known, [&](const PartitionPtr& each) {
-    return each->getNumber(0) > primarySlots && each->getDisk()->getEngineValue266() == kel::Scheme::mbr &&
-           commit_.isTouched(each) && !commit_.formerOf(each);
+  if (!isHomeNumbered && !fitsFormerNumbers()) add(home_, 0);
+  return missed;
+}
+
+/// Whether each number in the file is one that a fitting partition had before the commit. Then the file's own was
+/// counted behind them, as one is that was made later, wherever it lies.
+bool References::fitsFormerNumbers() const {
+  return std::ranges::all_of(references_, [&](const Reference& reference) {
+    return !reference.name.number || std::ranges::any_of(reference.plausible, [&](const PartitionPtr& each) {
+      const PartitionPtr former = commit_.formerOf(each);
+      return former && carries(*former, reference.name);
+    });
   });
 }
 
 /// Without one in front of it that the file knows, it had another number than when the file was written.
-bool References::wasRenumbered(const PartitionPtr& partition) const {
-  return std::ranges::any_of(missed_, [&](const PartitionPtr& each) {
-    return each->getNumber(0) < partition->getNumber(0) && areOnSameDisk(each, partition);
+bool References::wasRenumbered(const PartitionPtr& partition, const PartitionName& name) const {
+  return std::ranges::any_of(missed_, [&](const Missed& each) {
+    return each.number <= name.number && each.partition->getNumber(0) < partition->getNumber(0) &&
+           areOnSameDisk(each.partition, partition);
   });
 }
 
@@ -108,7 +126,7 @@ PartitionPtr References::ledTo(const PartitionName& name, const DiskPtr& disk) c
   const Partitions carriers = filter(commit_.all, [&](const PartitionPtr& each) {
     const PartitionPtr former = commit_.formerOf(each);
     return former && carries(*former, name) && (isOnDisk(each, disk) || isOnDisk(former, disk)) &&
-           !(name.number && wasRenumbered(each));
+           !(name.number && wasRenumbered(each, name));
   });
   // A system that came from another disk, or from a backup of one, knows the partitions that lay beside it there.
   const PartitionPtr formerHome = commit_.formerOf(home_);

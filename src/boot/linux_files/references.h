@@ -85,11 +85,17 @@ class References {
     Numbering numbering = Numbering::either;
   };
 
+  struct Missed {
+    kel::PartitionPtr partition;
+    std::uint32_t number;  // in the file; 0: none
+  };
+
   kel::DiskPtr homeDisk() const { return home_->getDisk(); }
   bool isOwn(const Reference& reference) const { return own_ && !reference.meansOther && reference.name == *own_; }
   kel::PartitionPtr leadsTo(const PartitionName& name, const kel::DiskPtr& disk) const;
-  Partitions findMissed() const;
-  bool wasRenumbered(const kel::PartitionPtr& partition) const;
+  std::vector<Missed> findMissed() const;
+  bool fitsFormerNumbers() const;
+  bool wasRenumbered(const kel::PartitionPtr& partition, const PartitionName& name) const;
   kel::PartitionPtr ledTo(const PartitionName& name, const kel::DiskPtr& disk) const;
   /// To a partition that is nowhere now.
   bool ledToRemoved(const PartitionName& name, const kel::DiskPtr& disk) const;
@@ -117,7 +123,7 @@ class References {
   const CommitView& commit_;
   kel::PartitionPtr home_;
   std::vector<Reference> references_;
-  Partitions missed_;
+  std::vector<Missed> missed_;
   std::optional<PartitionName> own_;
   std::map<std::string, NamedDisk> disks_;  // by the file's name for it
 };
