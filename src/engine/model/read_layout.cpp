@@ -45,13 +45,13 @@ class BadStartNote {
  public:
   BadStartNote(stddisk& disk, const Common::Error& error) {
     if (error.ok()) return;
-    // A bad physical sector fails as a whole. Not all disks tell how large it is.
+    // A bad physical sector fails as a whole. Not all disks tell how large it is, and some tell nonsense.
     constexpr std::uint32_t usualSize = 4096;
     const std::uint32_t size = disk.sectorSize();
     Fdisk::AlignedBuffer next(size);
     std::uint64_t count = 1;
     while (count < usualSize / size && disk.transfer(IoOp::Read, count, next.data(), 1).failed()) {
-      count = std::max<std::uint64_t>(count + 1, disk.physical().size / size);
+      count = std::max<std::uint64_t>(count + 1, std::min(disk.physical().size, usualSize) / size);
     }
     badStart = {&disk, error, count};
   }
