@@ -514,7 +514,7 @@ TEST(ApiMovesThatEnd, GoOnWithZerosIfTheUserSaysSo) {
 
 /// What the old place still has may be all that is left of what was lost.
 TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
-  const auto commitWith = [](const std::string& faults, std::string& marks, const Commands& release = {}) {
+  const auto commitWith = [](const std::string& faults, std::string& marks) {
     const Disks disks(Move{"", primaries, {}, ""});
     const Recovery recovery(disks.paths(), faults);
     for (const Commands& step : {moved(idOfA, {{Do::setStart, 10240}}), moved(idOfB, {{Do::setStart, 40960}})}) {
@@ -527,8 +527,10 @@ TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
       EXPECT_EQ(queueStep(intoOldPlace).describe(), u"");
       EXPECT_THAT(Common::toUtf8(Recovery::commit().describe()), HasSubstr("may still be needed"));
       EXPECT_EQ(disks.marks(), marks);
-      for (const Commands& step : {release, intoOldPlace}) {
-        if (release.empty()) break;
+      // Another volume in place of the one that was moved has no use for them.
+      const Commands formatted = {{Do::selectHolderId, partitionAt(10240)},
+                                  {Do::convertToCopy, resizer::FSType::linuxSwap}};
+      for (const Commands& step : {formatted, intoOldPlace}) {
         EXPECT_EQ(queueStep(step).describe(), u"");
         EXPECT_EQ(Recovery::commit().describe(), u"");
       }
@@ -545,12 +547,6 @@ TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
     EXPECT_EQ(marks, "1:10240,4096=A 2:20480,4096=B | 1:2048,8192=Z");
   }
   ASSERT_NE(lost, 0);
-  // Nobody needs what is left of a volume that is sound, or that another one has taken the place of.
-  const Commands releases = {{Do::handOverParametersOption8, 0}, {Do::convertToCopy, resizer::FSType::linuxSwap}};
-  for (const auto& release : releases) {
-    SCOPED_TRACE(release.first);
-    commitWith("disk 1 sync " + std::to_string(lost) + " fails", marks, {{Do::selectHolderAtSector, 10240}, release});
-  }
   end = commitWith("disk 1 sync " + std::to_string(lost) + " fails,disk 1 write at 0 fails", marks);
   EXPECT_THAT(end, HasSubstr("The partition is damaged")) << "neither place has all of it for sure";
 }

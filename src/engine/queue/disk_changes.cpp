@@ -71,7 +71,7 @@ void forgetSoundRemains(EngineState& state) {
     const holder* volume = disk ? disk->holders.head : nullptr;
     while (volume && !(volume->isPartition() && volume->first == remains.volume)) volume = volume->link.next;
     const VolumeRecord* record = volume ? state.volumeRecords.known(*disk, remains.volume) : nullptr;
-    return !volume || (record && record->checked && damageOf(*record->checked).ok());
+    return !volume || (record && record->checked && record->checked->error.ok());
   });
 }
 

@@ -251,7 +251,8 @@ std::uint32_t VolumeRecords::countStaleVolumeRecords(const stddisk& disk) const 
   return count;
 }
 
-Error damageOf(const PartitionParameters& volume) {
+/// Nothing is wrong with a file system that no processor can check.
+static Error damageOf(const PartitionParameters& volume) {
   const std::uint32_t code = volume.error.code();
   return code == ErrorCode::unsupportedFS || code == ErrorCode::unsupportedFSVersion ? Error() : volume.error;
 }

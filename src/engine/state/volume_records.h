@@ -31,9 +31,6 @@ struct VolumeRecord {
   bool wasCheckAsked = false;       // by a refresh
 };
 
-/// What a check found. Nothing is wrong with a file system that no processor can check.
-Common::Error damageOf(const PartitionParameters& volume);
-
 enum RefreshFlags : std::uint32_t {
   refreshOfManyVolumes = 1,  // passed on to the error hook
   refreshQuietly = 2,        // without the error hook
