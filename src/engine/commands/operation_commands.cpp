@@ -61,8 +61,11 @@ static void wipePartition(EngineState& state, CommandCall& call) {
       return wipeSectors(*medium, place.first, place.count, passes,
                          [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
     });
-    if (error.failed()) state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
-    forgetRemains(state, disk, place.first, place.count);
+    if (error.ok()) {
+      forgetRemains(state, disk, place.first, place.count);
+    } else {
+      state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
+    }
     state.volumeRecords.removeVolumeRecordsOverlapping(disk, place.first, place.count);
   } else {
     state.noteOverwritten(place);
