@@ -527,8 +527,14 @@ TEST(ApiMovesThatEnd, EndTheQueueOnADiskThatLosesWhatIsWritten) {
       EXPECT_EQ(queueStep(intoOldPlace).describe(), u"");
       EXPECT_THAT(Common::toUtf8(Recovery::commit().describe()), HasSubstr("may still be needed"));
       EXPECT_EQ(disks.marks(), marks);
-      // Another volume in place of the one that was moved has no use for them.
-      const Commands formatted = {{Do::selectHolderId, partitionAt(10240)},
+      // Wherever the volume goes, it may need them, unlike another one in its place.
+      EXPECT_EQ(queueStep(moved(partitionAt(10240), {{Do::setStart, 12288}})).describe(), u"");
+      EXPECT_EQ(Recovery::commit().describe(), u"");
+      for (const Commands& step : {intoOldPlace, moved(partitionAt(12288), {{Do::setStart, 8192}})}) {
+        EXPECT_EQ(queueStep(step).describe(), u"");
+        EXPECT_THAT(Common::toUtf8(Recovery::commit().describe()), HasSubstr("may still be needed"));
+      }
+      const Commands formatted = {{Do::selectHolderId, partitionAt(12288)},
                                   {Do::convertToCopy, resizer::FSType::linuxSwap}};
       for (const Commands& step : {formatted, intoOldPlace}) {
         EXPECT_EQ(queueStep(step).describe(), u"");

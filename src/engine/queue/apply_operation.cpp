@@ -146,6 +146,16 @@ Error OperationRun::findAndLock() {
     const bool keepsContents = id == plan_.source || id == plan_.second;
     if (Error needed = checkUnneeded(state_, *partition); !keepsContents && needed.failed()) return needed;
   }
+  // A volume that only moves or grows isn't given up, and may need what is left of it beside it.
+  const holder* kept = plan_.source == plan_.partition ? findPartition(plan_.source) : nullptr;
+  if (kept && kept->getDisk() == &disk_) {
+    const std::uint64_t end = place_.start + place_.length, keptEnd = kept->first + kept->count;
+    for (const auto& [first, last] :
+         {std::pair(place_.start, std::min(end, kept->first)), std::pair(std::max(place_.start, keptEnd), end)}) {
+      const Error needed = first < last ? checkUnneeded(state_, disk_, first, last - first) : Error();
+      if (needed.failed()) return needed;
+    }
+  }
   return checkUnneeded(state_, disk_, place_.start, place_.length);
 }
 
@@ -417,6 +427,11 @@ Error OperationRun::finish() {
     state_.callerValues[{EngineCommand::setValue189, 0}] = tracked;
   }
   if (!overlaps(source_) && !overlaps(second_)) forgetRemains(state_, disk_, place_.start, place_.length);
+  for (EngineState::Remains& remains : state_.remains) {
+    const bool isOfMoved = plan_.source == plan_.partition && source_.drive == &disk_ &&
+                           remains.place.diskId == disk_.getNumber() && remains.volume == source_.start;
+    if (isOfMoved) remains.volume = place_.start;
+  }
   if (unsound_.find(resizer::ErrorCode::writeFailed).failed()) {
     for (const PartitionParameters* volume : {&source_, &second_}) noteRemains(*volume);
   }
