@@ -126,17 +126,24 @@ TEST(NtfsClusters, OfAnIndexLieTogetherThoughOnlyAnEmptyPartOfTheBitmapHasRoomFo
     for (unsigned i = 0; i < soManyThatTheMftIsNotAskedAtOnce; ++i)
       ASSERT_EQ(files.put("/" + std::to_string(i), ""), 0u);
   }
-  withDriver([](NTFSDriver& driver) {
-    for (const auto& run : driver.AllocateClusters(clusters, {})) {
-      for (std::uint64_t each = run.cluster; each < run.cluster + run.length; ++each) {
-        if (each % 2 || each / clustersOfSector == 3) driver.FreeLater(each, 1);
+  constexpr std::uint64_t shortPiece = 5 * clustersOfSector;
+  using IsFree = bool (*)(std::uint64_t);
+  // What else is free is one piece that is too short, or many.
+  for (const IsFree isFree : {IsFree([](std::uint64_t each) { return each >= shortPiece && each < shortPiece + 5; }),
+                              IsFree([](std::uint64_t each) { return each % 2 != 0; })}) {
+    withDriver([&](NTFSDriver& driver) {
+      for (const auto& run : driver.AllocateClusters(clusters, {})) {
+        for (std::uint64_t each = run.cluster; each < run.cluster + run.length; ++each) {
+          if (isFree(each) || each / clustersOfSector == 3) driver.FreeLater(each, 1);
+        }
       }
-    }
-  });
-  withDriver([](NTFSDriver& driver) {
-    const RunList runs = driver.AllocateClusters(8, {}, true);
-    EXPECT_EQ(std::distance(runs.begin(), runs.end()), 1);
-  });
+    });
+    withDriver([](NTFSDriver& driver) {
+      const RunList runs = driver.AllocateClusters(8, {}, true);
+      EXPECT_EQ(std::distance(runs.begin(), runs.end()), 1);
+      for (const auto& run : runs) driver.FreeLater(run.cluster, run.length);
+    });
+  }
 }
 
 TEST_F(NtfsRecords, ABitmapGrowsOnlyWhenAskedAndTellsItsFreeRuns) {

@@ -241,7 +241,8 @@ RunList NTFSDriver::AllocateClusters(std::uint64_t count, std::optional<std::uin
   if (mft_.recordCount() <= quicklyRead) clusters_->OpenEmptySectors();
   const BitWish wish{.near = near, .unbroken = unbroken};
   std::vector<BitRun> found = clusters_->Allocate(count, wish);
-  if (unbroken && found.size() > 1 && clusters_->OpenEmptySectors()) {
+  const bool isWhole = found.size() == 1 && found.front().count == count;
+  if (unbroken && !isWhole && clusters_->OpenEmptySectors()) {
     clusters_->FreeRuns(found);
     found = clusters_->Allocate(count, wish);
   }
