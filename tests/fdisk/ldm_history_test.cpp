@@ -2079,6 +2079,21 @@ TEST_F(GroupWithAPast, SaysWhatToDoWhereADiskStaysOut) {
   }
 }
 
+TEST_F(GroupWithAPast, CanStillBeChangedAfterADiskHasTurnedUpWithADamagedNumberOfAStore) {
+  makeGroup(3);
+  keepOnly({2, 3});
+  make(LdmVolType::Spanned, 600, {2, 3});
+  LdmDiskGroup apart = disks.read();
+  apart.records.fieldsOf<DiskFields>(apart.findDiskById(3)->diskRid)->LogId |= std::uint64_t{1} << 60;
+  storeElsewhere(disks, false, &apart);
+  keepOnly({1});
+  store(1);
+  keepOnly({1, 2});
+  store(2);
+  EXPECT_EQ(disks.read().findDiskById(2)->diskType, LdmDiskType::Dynamic);
+  EXPECT_EQ(disks.read().checkChangeable().code(), 0u);
+}
+
 TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpWithItsOtherDisk) {
   for (const bool getsAnother : {false, true}) {
     const Volume mirror = makeUnevenMirror();

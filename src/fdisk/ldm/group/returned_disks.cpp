@@ -113,7 +113,8 @@ void noteStoresOfPartners(LdmDiskGroup& group, const DiskPast& past) {
     const LdmDisk* partner = group.findDiskByRid(rid);
     auto* record = group.records.fieldsOf<DiskFields>(rid);
     if (!record || !partner || partner->diskType != LdmDiskType::Missing || record->LogId == 0) continue;
-    if (store > record->LogId) record->LogId = store - 1;
+    // One that no store can have had is damage, and the group couldn't count on from there.
+    if (store > record->LogId && store <= group.nextLogCommitId) record->LogId = store - 1;
   }
 }
 
