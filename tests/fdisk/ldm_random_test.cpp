@@ -393,6 +393,23 @@ TEST_P(VolumeWithAPast, IsWhatItsDisksAllow) {
   EXPECT_EQ(history.shown.at(past.volume).state, static_cast<std::uint32_t>(past.state)) << history.story;
 }
 
+/// The first disk of a RAID-5 volume gets a volume of its own while all others are away, and comes back when these have
+/// lost some.
+std::vector<Step> clearWhileFirstIsApart(unsigned disks, const std::vector<unsigned>& raid,
+                                         const std::vector<unsigned>& cleared) {
+  const unsigned first = raid.front();
+  std::vector<Step> steps = {{Act::create, 1, raid, unit, LdmVolType::Raid5}};
+  for (unsigned disk = 1; disk <= disks; ++disk) {
+    if (disk != first) steps.push_back({Act::take, 0, {disk}});
+  }
+  steps.push_back({Act::create, 2, {first}, unit, LdmVolType::Simple});
+  steps.push_back({Act::swap});
+  for (const unsigned disk : cleared) steps.push_back({Act::clear, 0, {disk}});
+  steps.push_back({Act::putBack, 0, {first}});
+  steps.push_back({Act::create, 3, {first}, unit, LdmVolType::Simple});
+  return steps;
+}
+
 const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                        4,
                        {{Act::create, 1, {4, 1}, 3 * unit, LdmVolType::Mirrored},
@@ -483,32 +500,10 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::create, 2, {3}, unit, LdmVolType::Simple}},
                        2,
                        LdmVolumeState::Healthy},
-                      {"ARaid5ThatAMemberHasDeletedWithTheThirdDisk",
-                       3,
-                       {{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},
-                        {Act::take, 0, {2}},
-                        {Act::take, 0, {3}},
-                        {Act::create, 2, {1}, unit, LdmVolType::Simple},
-                        {Act::swap},
-                        {Act::clear, 0, {3}},
-                        {Act::putBack, 0, {1}},
-                        {Act::create, 3, {1}, unit, LdmVolType::Simple}},
-                       1,
+                      {"ARaid5ThatAMemberHasDeletedWithTheThirdDisk", 3, clearWhileFirstIsApart(3, {1, 2, 3}, {3}), 1,
                        LdmVolumeState::Failed},
-                      {"ANewOneBesideAColumnWhoseOtherDisksWereCleared",
-                       4,
-                       {{Act::create, 1, {2, 3, 4}, unit, LdmVolType::Raid5},
-                        {Act::take, 0, {1}},
-                        {Act::take, 0, {3}},
-                        {Act::take, 0, {4}},
-                        {Act::create, 2, {2}, unit, LdmVolType::Simple},
-                        {Act::swap},
-                        {Act::clear, 0, {3}},
-                        {Act::clear, 0, {4}},
-                        {Act::putBack, 0, {2}},
-                        {Act::create, 3, {2}, unit, LdmVolType::Simple}},
-                       2,
-                       LdmVolumeState::Healthy},
+                      {"ANewOneBesideAColumnWhoseOtherDisksWereCleared", 4,
+                       clearWhileFirstIsApart(4, {2, 3, 4}, {3, 4}), 2, LdmVolumeState::Healthy},
                       {"ARaid5OfWhichAnotherSystemClearedADiskWhileTheOthersWereAway",
                        4,
                        {byOther({Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5}),
