@@ -80,11 +80,11 @@ void noteMembers(LdmDiskGroup& group) {
   }
   for (const Vblk& volume : reached.records) {
     if (volume.kind() != VblkKind::Volume || !group.isRedundant(volume) || !group.hasSource(volume)) continue;
-    const bool needsStalled = !reached.hasSource(volume);
+    // Nobody writes what takes disks that this store doesn't reach, so what is missing isn't old yet.
+    if (!reached.hasSource(volume)) continue;
     for (const Vblk* piece : reached.records.piecesOf(volume)) {
       const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       if (!disk || disk->diskType == LdmDiskType::Dynamic || group.records.waitsForData(*piece)) continue;
-      if (disk->diskType == LdmDiskType::Stalled && needsStalled) continue;
       markAsOld(group, volume, *piece);
     }
   }
