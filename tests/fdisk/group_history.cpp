@@ -593,15 +593,19 @@ void History::changeGroup(const Step& step) {
   if (step.act == Act::unmirror && isStored) {
     list();
     const std::set<Place> away = placesAway(step.volume);
+    // Where what is left may be put together of old and new pieces, the missing half comes back with its disk. Other
+    // systems leave no trace of it.
+    const bool isLeftInDoubt = picks && shown.contains(step.volume) && !isRedundant(shown.at(step.volume).volumeType) &&
+                               !isHealthy(shown.at(step.volume));
     const auto isGivenUp = [&](const Place& place) {
-      return present.contains(place.disk)
-                 ? !listed_[step.volume].contains(place)
-                 : step.disks.front() == 0 && !away.contains(place) && !volume.alone.contains(place);
+      if (present.contains(place.disk)) return !listed_[step.volume].contains(place);
+      const bool comesBack = isLeftInDoubt && !step.isElsewhere;
+      return step.disks.front() == 0 && !comesBack && !away.contains(place) && !volume.alone.contains(place);
     };
     std::ranges::copy_if(volume.places, std::inserter(volume.givenUp, volume.givenUp.end()), isGivenUp);
     std::erase_if(volume.places, isGivenUp);
     // Of two that contradict each other, the user has chosen one.
-    if (volume.newest.size() > 1) {
+    if (volume.newest.size() > 1 || isLeftInDoubt) {
       std::erase_if(volume.newest, [&](unsigned version) { return !isAvailable(step.volume, version, everySlot); });
     }
   }

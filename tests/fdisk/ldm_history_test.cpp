@@ -663,6 +663,21 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalvesOfAMirrorThatWereGivenUpForAnOldOne) 
   EXPECT_TRUE(disks.read().findDiskById(2)->past.hasOwnData());
 }
 
+TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpForOneWithADiskOfAnOldState) {
+  const Volume mirror = makeUnevenMirror();
+  disks.image(1).forgetWrites();
+  store(3);
+  disks.image(1).cutAfter(0);
+  disks.take(3);
+  giveUpHalf(mirror);
+  keepOnly({2, 3});  // without the old disk, too
+  store(3);
+  const std::vector<LdmVolume> volumes = disks.read().volumes();
+  EXPECT_TRUE(std::ranges::any_of(volumes, [&](const LdmVolume& volume) {
+    return volume.size == mirror.size && volume.state == LdmVolumeState::Healthy;
+  }));
+}
+
 TEST_F(GroupWithAPast, TakesADiskBackWhoseShareOfAMirrorIsOfNoUse) {
   makeGroup(3);
   const Volume volume = make(LdmVolType::Spanned, 300, {1, 3});

@@ -152,12 +152,10 @@ bool contradictsOther(const LdmDiskGroup& group, const Database& own, const std:
 bool wasTheBetterHalf(const LdmDiskGroup& group, const Vblk& known, const Records& own, const Vblk& plex) {
   const std::vector<const Vblk*> halves = own.childrenOf(*own.parentOf(plex));
   const auto isOld = [](const Vblk* half) { return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy; };
-  const auto wasOldAndIs = [&](const Vblk* half) {
-    return isOld(half) && hasSame(own, *half, group.records) && isOld(own.findRecordByRid(half->rid));
-  };
+  const auto wasGivenUpFor = [&](const Vblk* half) { return isOld(half) && hasSame(own, *half, group.records); };
   return halves.size() > 1 &&
          (std::ranges::all_of(halves, [&](const Vblk* half) { return half == &plex || isOld(half); }) ||
-          (!isOld(&plex) && std::ranges::all_of(group.records.childrenOf(known), wasOldAndIs)));
+          (!isOld(&plex) && std::ranges::all_of(group.records.childrenOf(known), wasGivenUpFor)));
 }
 
 /// Whether another half of this mirror became a volume of its own when its disk came back to the group, and is missing

@@ -140,6 +140,9 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
       if (std::ranges::none_of(kept, isThere)) {
         return ldmError(ErrorCode::ldmDiskMissing, "RemoveMirror: the other plexes are on missing disks");
       }
+      // If the missing half's disk comes back after all, it sees by this that an old one was kept in its place.
+      if (kept.size() == 1 && !hasItsDisks(changed, plexRid))
+        changed.records.fieldsOf<PlexFields>(kept.front())->PlxFlags |= PlexFields::waitsForCopy;
     }
     removePlex(changed, plexRid);
     stampRecord(changed, volumeRid);
