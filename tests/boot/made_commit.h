@@ -37,6 +37,24 @@ struct MadeCommit {
     return former;
   }
 
+  /// A disk with a partition that was there and one that was put back, and a clone of both. Its files know it as it is,
+  /// and by the clone's signature, which it had when the other one was lost.
+  struct Cloned {
+    Partition windows, recovered, cloned, alsoCloned;
+  };
+  Cloned addClonedDisk() {
+    const auto disk = now->add(), clone = now->add();
+    const Cloned made = {disk->add(256, 100), disk->add(512, 100), clone->add(256, 100), clone->add(512, 100)};
+    for (const auto& each : {made.windows, made.cloned, made.alsoCloned}) wasThere(each);
+    wasRecovered(made.recovered);
+    formerOf(*disk)->signature = clone->signature;
+    return made;
+  }
+  void unplugLastDisk() {
+    now->disks.pop_back();
+    before->disks.pop_back();
+  }
+
   std::shared_ptr<MadeWorkspace> snapshot = std::make_shared<MadeWorkspace>(),
                                  workspace = std::make_shared<MadeWorkspace>();
   std::shared_ptr<MadeComputer> before = snapshot->add(), now = workspace->add();

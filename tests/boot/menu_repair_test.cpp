@@ -83,24 +83,16 @@ TEST_F(MenuRepair, FollowsANewSignatureOnlyOnTheDiskThatGotIt) {
   expectNoRepair(other);
 }
 
-/// It knows the disk as it is, and by the values that the disk had when the other partition was lost a clone or that
-/// one.
 TEST_F(MenuRepair, OfAStoreThatWasThereFollowsOnlyWhatHasComeBack) {
-  const auto disk = now->add(), clone = now->add();
-  const auto windows = disk->add(256, 100), recovered = disk->add(512, 100);
-  const auto cloned = clone->add(256, 100), alsoCloned = clone->add(512, 100);
-  for (const auto& each : {windows, cloned, alsoCloned}) wasThere(each);
-  wasRecovered(recovered);
-  formerOf(*disk)->signature = clone->signature;
-  const auto storeWith = [&](const partition_info& other) {
-    return makeStore(bcdDeviceOf(*windows), {{u"Here", bcdDeviceOf(*windows)}, {u"Other", bcdDeviceOf(other)}});
+  const auto [windows, recovered, cloned, alsoCloned] = addClonedDisk();
+  const auto storeWith = [&own = *windows](const partition_info& other) {
+    return makeStore(bcdDeviceOf(own), {{u"Here", bcdDeviceOf(own)}, {u"Other", bcdDeviceOf(other)}});
   };
   putStore(windows, storeWith(*alsoCloned));
   expectRepair(windows, storeWith(*recovered));
   putStore(windows, storeWith(*cloned));
   expectNoRepair(windows);
-  now->disks.pop_back();  // unplugged
-  before->disks.pop_back();
+  unplugLastDisk();
   expectNoRepair(windows);
 }
 

@@ -75,19 +75,12 @@ TEST_F(WindowsRegistry, FollowsANewSignatureOnlyOnTheDiskThatGotIt) {
   repair(other, hive, false);
 }
 
-/// It knows the disk as it is, and a clone by the values that the disk had when the other partition was lost.
 TEST_F(WindowsRegistry, OfAWindowsThatWasThereKeepsTheLettersOfAClone) {
-  const auto disk = now->add(), clone = now->add();
-  const auto windows = disk->add(256, 100), recovered = disk->add(512, 100);
-  const auto cloned = clone->add(256, 100), alsoCloned = clone->add(512, 100);
-  for (const auto& each : {windows, cloned, alsoCloned}) wasThere(each);
-  wasRecovered(recovered);
-  formerOf(*disk)->signature = clone->signature;
+  const auto [windows, recovered, cloned, alsoCloned] = addClonedDisk();
   const std::string hive = makeSystemHive({{driveC, mountedDeviceOf(*windows)}, {driveD, mountedDeviceOf(*cloned)}});
   repair(windows, hive, false);
   repair(windows, makeSystemHive({{driveC, mountedDeviceOf(*windows)}, {driveE, mountedDeviceOf(*alsoCloned)}}), false);
-  now->disks.pop_back();  // unplugged
-  before->disks.pop_back();
+  unplugLastDisk();
   repair(windows, hive, false);
 }
 
