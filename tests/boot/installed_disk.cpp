@@ -129,7 +129,9 @@ RecoveryOutcome recover(const std::vector<InstalledDisk*>& disks, const Recovery
     if (Recovery::queue(find).failed()) throw std::runtime_error("no room at " + to_string(find.start));
   }
   RecoveryOutcome outcome;
-  outcome.systems = kel::surveyQueuedPartitions().systems;
+  const kel::Survey forSummary = kel::surveyQueuedPartitions();
+  outcome.systems = forSummary.systems;
+  outcome.stoppedByGpt = forSummary.stoppedByGpt;
   if (options.onlySurvey) return outcome;
 
   const auto begin = std::chrono::steady_clock::now();

@@ -53,7 +53,7 @@ struct RecoveryOptions {
 };
 
 struct RecoveryOutcome : kel::BootReport {
-  std::vector<Common::WString> systems;
+  std::vector<Common::WString> systems, stoppedByGpt;
   Common::Error error;
   double bootSeconds = 0;  // of survey and commit
 

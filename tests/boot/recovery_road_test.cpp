@@ -686,18 +686,20 @@ TEST(Road, NoFileChangesOnAnNtfsThatWasLeftUnclean) {
 }
 
 TEST(Road, AWindowsThatNoBiosReachesAnyMoreKeepsItsFilesAndIsToldOf) {
-  const std::pair<void (*)(Bios&), const char*> cases[] = {
-      {[](Bios& disk) { disk.sfdisk("label: gpt\n"); }, "its disk has a GPT now"},
+  const std::tuple<void (*)(Bios&), const char*, bool> cases[] = {
+      {[](Bios& disk) { disk.sfdisk("label: gpt\n"); }, "its disk has a GPT now", true},
       {[](Bios& disk) {
          disk.fillNtfs(Bios::boot, biosBootFiles(disk.store()));  // without Windows' boot code
          disk.wipeTables();
        },
-       "No boot loader was found"}};
-  for (const auto& [happen, words] : cases) {
+       "No boot loader was found", false}};
+  for (const auto& [happen, words, isStoppedByGpt] : cases) {
     Bios disk;
     happen(disk);
     const std::string volumes = disk.digest();
-    EXPECT_THAT(RecoveryOutcome::lines(recover({&disk}).troubles), ElementsAre(HasSubstr(words)));
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(RecoveryOutcome::lines(outcome.troubles), ElementsAre(HasSubstr(words)));
+    EXPECT_THAT(isStoppedByGpt ? outcome.stoppedByGpt : outcome.systems, ElementsAre(u"Windows 7"));
     EXPECT_EQ(disk.digest(), volumes);
   }
 }

@@ -7,12 +7,30 @@
 
 using Common::WString;
 
-WString describeStartingSystems(const std::vector<WString>& systems) {
-  if (systems.empty()) return {};
-  if (systems.size() == 1) return fillText(Text::systemStartsFromThese, escapeMarkup(systems.front()));
+static WString listNames(const std::vector<WString>& systems) {
+  if (systems.size() == 1) return escapeMarkup(systems.front());
   WString names = systems.front();
   for (std::size_t i = 1; i + 1 < systems.size(); ++i) names += u", " + systems[i];
-  return fillText(Text::systemsStartFromThese, escapeMarkup(fillText(Text::andTheLast, names, systems.back())));
+  return escapeMarkup(fillText(Text::andTheLast, names, systems.back()));
+}
+
+/// The texts have lines of their own: what the user is to write or to enter.
+static WString escapeLines(const WString& text) {
+  WString escaped;
+  for (std::size_t begin = 0, end = 0; end != text.npos; begin = end + 1) {
+    end = text.find(u'\n', begin);
+    escaped += (begin ? u"\n" : u"") + escapeMarkup(text.substr(begin, end - begin));
+  }
+  return escaped;
+}
+
+WString describeStartingSystems(const std::vector<WString>& systems) {
+  if (systems.empty()) return {};
+  return fillText(systems.size() == 1 ? Text::systemStartsFromThese : Text::systemsStartFromThese, listNames(systems));
+}
+
+WString describeSystemsStoppedByGpt(const std::vector<WString>& systems) {
+  return systems.empty() ? WString() : fillText(Text::stoppedByGpt, listNames(systems));
 }
 
 WString describeBootChanges(const kel::BootReport& report) {
@@ -31,7 +49,8 @@ WString describeBootChanges(const kel::BootReport& report) {
 
 WString describeBootNotes(const kel::BootReport& report) {
   WString text;
-  for (const auto& note : report.notes) text = paragraphs({text, escapeMarkup(note.system + u": " + note.text)});
+  for (const auto& note : report.notes)
+    text = paragraphs({text, escapeMarkup(note.system) + u": " + escapeLines(note.text)});
   return text;
 }
 
@@ -39,7 +58,7 @@ WString describeBootTroubles(const kel::BootReport& report, bool areAllBack) {
   WString text;
   for (const auto& trouble : report.troubles) {
     const TextId pattern = areAllBack && text.empty() ? Text::systemMayNotStart : Text::alsoMayNotStart;
-    text = paragraphs({text, fillText(pattern, escapeMarkup(trouble.system), escapeMarkup(trouble.text))});
+    text = paragraphs({text, fillText(pattern, escapeMarkup(trouble.system), escapeLines(trouble.text))});
   }
   return text;
 }

@@ -17,8 +17,9 @@ struct Renaming {
 };
 
 struct RecoveryPlan {
-  std::vector<Common::WString> operations;  // mark-up
-  std::vector<Common::WString> systems;     // that start from these partitions
+  std::vector<Common::WString> operations;    // mark-up
+  std::vector<Common::WString> systems;       // that start from these partitions
+  std::vector<Common::WString> stoppedByGpt;  // that did until now
   // Names of disks
   std::vector<Common::WString> newTables;
   std::vector<Common::WString> foreignBytes;     // a table goes over something that may be somebody's

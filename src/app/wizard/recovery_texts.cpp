@@ -349,8 +349,9 @@ WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition
     missing.push_back(fillText(Text::partitionMissingInTable, escapeMarkup(one.disk),
                                formatSizeText(one.first, one.sectorSize), formatSizeText(one.end, one.sectorSize)));
   }
-  return paragraphs(
-      {warnOfForeignBytes(plan), join(missing), join(copies), underHeading(Text::uncertainHeading, join(uncertain))});
+  return paragraphs({warnOfForeignBytes(plan), join(missing), join(copies),
+                     describeSystemsStoppedByGpt(plan.stoppedByGpt),
+                     underHeading(Text::uncertainHeading, join(uncertain))});
 }
 
 WString describePlan(const RecoveryPlan& plan) {

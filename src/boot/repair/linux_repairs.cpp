@@ -1,26 +1,19 @@
 // Hands the disks of a commit to the repair of Linux's loaders and files, and tells of a Linux that has no loader left.
 #include <algorithm>
 
-#include "boot/detection/efi_loaders.h"
 #include "boot/detection/linux_names.h"
-#include "boot/detection/os_iterator.h"
-#include "boot/detection/partition_helper.h"
 #include "boot/files/texts.h"
 #include "boot/grub/boot_sector.h"
 #include "boot/grub/grub_messages.h"
 #include "boot/grub/grub_reference.h"
-#include "boot/grub/partition_root.h"
 #include "boot/grub/uefi/linux_esp_fixers.h"
 #include "boot/linux/retarget_computer.h"
 #include "boot/linux_files/hibernation.h"
 #include "boot/linux_mapping/retarget_errors.h"
-#include "boot/repair/covered_esp.h"
 #include "boot/repair/repairs.h"
-#include "boot/starting/boot_code.h"
+#include "boot/starting/linux_loader.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
-#include "boot/views/walkers.h"
-#include "resizer/fs_type.h"
 #include "texts/boot_repair.h"
 #include "texts/grub.h"
 
@@ -83,57 +76,7 @@ std::unique_ptr<CommonEspFixer> makeEspFixer(const PartitionPtr& esp, const Uefi
   return std::make_unique<Grub2::Grub2EspFixer>(esp, toFirmwarePath(file.loaderPath()));
 }
 
-bool holdsLinuxLoader(const DiskPtr& disk) {
-  const auto isLinuxs = [](const EfiLoader& loader) { return loader.path != windowsBootManagerPath(); };
-  const auto holdsOne = [&](const PartitionPtr& partition) {
-    return std::ranges::any_of(findEfiLoaders(*partition), isLinuxs) || !findUefiLoaderFiles(partition).empty() ||
-           (holdsBiosLoader(disk, partition->getSectorAccess()) && !lacksMbrBootCode(disk));
-  };
-  return holdsBiosLoader(disk, disk->getSectorAccess()) || std::ranges::any_of(all(disk->getPartitions()), holdsOne);
-}
-
-/// The menu in a backup of a system's files names the file systems that it was copied from.
-bool isMenuOfOtherDisk(const std::string& menu, const DiskPtr& disk) {
-  const auto isNamed = [&](const PartitionPtr& partition) {
-    const std::string uuid = PartitionHelper(partition).getUuid();
-    return !uuid.empty() && bufferContainsString(menu, uuid);
-  };
-  return (bufferContainsString(menu, "--fs-uuid") || bufferContainsString(menu, "root=UUID=")) &&
-         !findFirst(disk->getPartitions(), isNamed);
-}
-
-bool holdsOwnGrubMenu(const PartitionPtr& partition) {
-  PartitionRoot root(partition);
-  std::string path;
-  return resizer::IsLinuxFamily(partition->getFileSystemType()) && openConfigFile(root, path) &&
-         !isMenuOfOtherDisk(readPartitionPath(partition, path).value_or(""), partition->getDisk());
-}
-
-bool isInMenuOfOtherDisk(const RepairRun& run, const PartitionPtr& partition) {
-  // A damaged image on its own disk still passes for a loader there, with the first partition's menu.
-  const DiskPtr disk = partition->getDisk();
-  if (detectLegacyGrubLoader(GrubLayout::create(disk, disk->getSectorAccess()))) return false;
-  return std::ranges::any_of(all(createOsIterator(run.computer)), [&](const OsPtr& system) {
-    return samePartition(system->getBootPartition(), partition) ||
-           (!system->isGuess() && samePartition(system->getSystemPartition(), partition));
-  });
-}
-
-Error explainMissingLoader(const DiskPtr& disk) {
-  if (!hasCoveredEsp(disk)) return grubError(Text::loaderWasErased);
-  return Common::ErrorRecord::createWide(BootError::advice, catalogueTexts[Text::efiPartitionIsCovered]);
-}
-
 }  // namespace
-
-bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors) {
-  std::string sector;
-  if (sectors) traceWhatIsThrown([&] { sector = readBootSector(*sectors); });
-  for (const char* name : {"LILO", "SYSLINUX", "EXTLINUX"}) {
-    if (bufferContainsString(sector, name)) return true;
-  }
-  return holdsBiosGrub(disk, sectors);
-}
 
 void retargetLinuxSystems(RepairRun& run) {
   RestoreAnywhere::DiskPairs disks;
@@ -165,9 +108,8 @@ void copyLinuxFallbackLoader(RepairRun& run, const PartitionPtr& esp, const Comm
 void reportErasedLinuxLoaders(RepairRun& run) {
   if (!run.isComplete()) return;
   for (const PartitionPtr& partition : partitionsOf(*run.computer)) {
-    if (!run.isRecreated(partition) || !holdsOwnGrubMenu(partition)) continue;
-    if (!holdsLinuxLoader(partition->getDisk()) && !isInMenuOfOtherDisk(run, partition))
-      run.reportTrouble(nameOfLinuxOn(partition), explainMissingLoader(partition->getDisk()));
+    if (run.isRecreated(partition) && hasLostLinuxLoader(run.computer, partition))
+      run.reportTrouble(nameOfLinuxOn(partition), explainLostLinuxLoader(partition));
   }
 }
 

@@ -24,9 +24,6 @@ void repairRegistries(RepairRun& run);
 /// Changes nothing, and comes last: a damaged loader, or no menu that leads to it.
 void reportWindowsThatCantStart(RepairRun& run);
 
-/// Whether these sectors begin with GRUB, or with a loader that we don't repair and that signs its boot sector.
-bool holdsBiosLoader(const DiskPtr& disk, const SectorsPtr& sectors);
-
 /// Notes, before a commit, what starts by the maker's own boot loader.
 std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& workspace);
 /// Makes it start again where its partition was moved or put back: the engine has taken its record off then.

@@ -7,6 +7,7 @@
 #include "boot/grub/boot_sector.h"
 #include "boot/repair/covered_esp.h"
 #include "boot/repair/repairs.h"
+#include "boot/starting/linux_loader.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
 #include "texts/boot_repair.h"

@@ -108,9 +108,15 @@ void Evidence::makeActive(const PartitionPtr& find) {
   if (!findFirst(find->getDisk()->getPartitions(), isActive)) entryOf(find).isActive = true;
 }
 
-void Evidence::addSystem(const Common::WString& name) {
-  if (std::ranges::count(systems_, name) == 0) systems_.push_back(name);
+static void addOnce(std::vector<Common::WString>& names, const Common::WString& name) {
+  if (std::ranges::count(names, name) == 0) names.push_back(name);
 }
+
+void Evidence::addSystem(const Common::WString& name) {
+  if (std::ranges::count(stoppedByGpt_, name) == 0) addOnce(systems_, name);
+}
+
+void Evidence::addStoppedByGpt(const Common::WString& name) { addOnce(stoppedByGpt_, name); }
 
 bool Evidence::isFreeToTake(const Common::Guid& guid, const PartitionPtr& find) const {
   const auto carries = [&](const PartitionPtr& each) { return each->getPartitionGuid() == guid; };

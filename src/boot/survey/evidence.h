@@ -58,9 +58,12 @@ class Evidence {
   /// Unless its disk has an active partition, or is to get one.
   void makeActive(const PartitionPtr& find);
 
-  /// A system that starts from one of the finds.
+  /// A system that starts from one of the finds, unless it is known to be stopped.
   void addSystem(const Common::WString& name);
   const std::vector<Common::WString>& systems() const { return systems_; }
+  /// One that only a BIOS starts, and from an MBR, though its disk has a GPT or is to get one.
+  void addStoppedByGpt(const Common::WString& name);
+  const std::vector<Common::WString>& stoppedByGpt() const { return stoppedByGpt_; }
   /// Of such a system, where no repair would come across it. The user reads it after the commit.
   void addDamage(Damage damage) { damages_.push_back(std::move(damage)); }
   const std::vector<Damage>& damages() const { return damages_; }
@@ -79,7 +82,7 @@ class Evidence {
   std::vector<PartitionPtr> finds_;
   std::vector<FormerEntry> entries_;  // of each find
   std::vector<Claim> claims_;
-  std::vector<Common::WString> systems_;
+  std::vector<Common::WString> systems_, stoppedByGpt_;
   std::vector<Damage> damages_;
 };
 

@@ -2,6 +2,7 @@
 #include "boot/detection/linux_names.h"
 #include "boot/grub/grub_reference.h"
 #include "boot/grub/partition_root.h"
+#include "boot/starting/linux_loader.h"
 #include "boot/survey/evidence_sources.h"
 #include "boot/views/trace.h"
 
@@ -47,6 +48,11 @@ void markActive(Evidence& evidence) {
   }
 }
 
+void takeLostLoader(Evidence& evidence, const PartitionPtr& find) {
+  if (lacksBiosBootPartition(find) && hasLostLinuxLoader(evidence.computer(), find))
+    evidence.addStoppedByGpt(nameOfLinuxOn(find));
+}
+
 }  // namespace
 
 void surveyGrub(Evidence& evidence) {
@@ -55,6 +61,7 @@ void surveyGrub(Evidence& evidence) {
     takeBootSector(evidence, disk, disk->getSectorAccess(), false);
     for (const PartitionPtr& partition : all(disk->getPartitions())) takeLoadersOf(evidence, partition);
   }
+  for (const PartitionPtr& find : evidence.finds()) takeLostLoader(evidence, find);
   markActive(evidence);
 }
 

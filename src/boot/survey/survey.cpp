@@ -80,6 +80,8 @@ Survey surveyQueuedPartitions() {
     collect(evidence);
     tellEngine(evidence);
     survey.systems.insert(survey.systems.end(), evidence.systems().begin(), evidence.systems().end());
+    survey.stoppedByGpt.insert(survey.stoppedByGpt.end(), evidence.stoppedByGpt().begin(),
+                               evidence.stoppedByGpt().end());
     survey.claims.insert(survey.claims.end(), evidence.claims().begin(), evidence.claims().end());
     survey.damages.insert(survey.damages.end(), evidence.damages().begin(), evidence.damages().end());
   }

@@ -7,6 +7,8 @@ namespace kel {
 
 struct Survey {
   std::vector<Common::WString> systems;  // the names of those that start from a queued partition
+  /// Those that can't as they are: only a BIOS starts them, and from an MBR, but their disk has or gets a GPT.
+  std::vector<Common::WString> stoppedByGpt;
   std::vector<Claim> claims;
   std::vector<Damage> damages;
 };

@@ -339,7 +339,10 @@ class WindowsSurvey {
 
   void nameSystems() {
     for (const WindowsFolder& folder : files_.folders) {
-      if (startsFromFind(folder)) evidence_.addSystem(nameOf(folder));
+      if (!startsFromFind(folder)) continue;
+      const auto isStopped = [&](std::size_t menu) { return files_.menus[menu].isForBiosOnGpt(); };
+      const bool areAll = !folder.menus.empty() && std::ranges::all_of(folder.menus, isStopped);
+      areAll ? evidence_.addStoppedByGpt(nameOf(folder)) : evidence_.addSystem(nameOf(folder));
     }
   }
 

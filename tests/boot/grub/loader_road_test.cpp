@@ -212,6 +212,27 @@ TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
   }
 }
 
+/// In front of the first partition, else behind one, the installer gets room that is nobody's.
+TEST(LoaderRoad, OnAGptTheLoaderOfABiosNeedsAPartitionFirstAndTheUserIsToldHowToMakeIt) {
+  const std::pair<const char*, const char*> cases[] = {{"label: gpt\nfirst-lba: 34\n", "34:2047"},
+                                                       {"label: gpt\nfirst-lba: 2048\n", "18432:20479"}};
+  for (const auto& [table, room] : cases) {
+    LinuxDisk disk("label: dos\n,8M,L\n");
+    disk.fillExt(1, "/", systemFiles(1));
+    disk.sfdisk(table);
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(outcome.systems, IsEmpty());
+    EXPECT_THAT(outcome.stoppedByGpt, ElementsAre(u"Debian"));
+    ASSERT_EQ(outcome.troubles.size(), 1u);
+    const std::string advice = Common::toUtf8(outcome.troubles[0].text);
+    EXPECT_THAT(advice, HasSubstr(room));
+    const std::size_t command = advice.find("sgdisk "), device = advice.find("/dev/", command);
+    runTool(advice.substr(command, device - command) + disk.path());
+    EXPECT_THAT(runTool("sgdisk -p " + disk.path()), HasSubstr("EF02"));
+    EXPECT_THAT(runTool("sgdisk -v " + disk.path()), HasSubstr("No problems found"));
+  }
+}
+
 TEST(LoaderRoad, AnotherDisksMenuStartsOnlyWhatItNames) {
   const std::string own = "11111111-2222-3333-4444-555555555555";
   const std::pair<std::string, std::size_t> cases[] = {{linuxMenu("", "/dev/mapper/vg-root"), 1},
