@@ -172,6 +172,19 @@ void FileRepair::reportDeadName(const PartitionPtr& partition, const std::string
                      makeError(RetargetError::noPartitionForName, Text::linuxNameLeadsNowhere, {name, '/' + path}));
 }
 
+void FileRepair::reportDeadLine(const PartitionPtr& root, const FstabEntry& entry, const Verdict& verdict) const {
+  const std::string home = Common::toUtf8(root->getSecondName());
+  const PartitionPtr& left = verdict.onlyOneLeft;
+  const std::string spec = left ? makeFstabSpec(*mapping.infoOf(left), {}, false) : "";
+  const Error advice = spec.empty() ? makeError(kel::BootError::advice, Text::correctOrTakeOut, {home, entry.spec})
+                                    : makeError(kel::BootError::advice, Text::writeTheOneLeft,
+                                                {Common::toUtf8(left->getSecondName()), entry.file, home,
+                                                 listTextsToWrite({{spec, entry.spec}})});
+  run_.reportTrouble(
+      systemOn(root),
+      makeError(RetargetError::noPartitionForName, Text::fstabLineLeadsNowhere, {entry.file}).setCause(advice));
+}
+
 bool FileRepair::isLeftOut(const FstabEntry& entry, const Verdict& verdict) const {
   if (const kel::DiskPtr& disk = verdict.namedDisk) {
     return std::ranges::any_of(run_.context.leftOut, [&](const kel::LeftOutVolume& each) {

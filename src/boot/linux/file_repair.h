@@ -52,6 +52,8 @@ class FileRepair {
   /// A trouble that names a device of a file.
   void reportDanger(const kel::PartitionPtr& partition, TextId text, const std::string& device) const;
   void reportDeadName(const kel::PartitionPtr& partition, const std::string& path, const std::string& name) const;
+  /// The same of a line of fstab, with what the user can write there.
+  void reportDeadLine(const kel::PartitionPtr& root, const FstabEntry& entry, const Verdict& verdict) const;
   /// Whether it names a volume that is nowhere but among the finds that weren't restored. Of a name from the partition
   /// table only the folder tells which find it meant.
   bool isLeftOut(const FstabEntry& entry, const Verdict& verdict) const;

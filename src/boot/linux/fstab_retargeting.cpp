@@ -52,7 +52,9 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
   } else if (verdict.isDead) {
     const TextId text = entry.passno ? Text::checkedEntryNotFound : Text::noPartitionForName;
     kel::traceFailure(makeError(RetargetError::noPartitionForName, text, {entry.spec}));
-    if (stopsTheStart(entry)) repair.reportDeadName(root, fstabPath, entry.spec);
+    const bool isOwn = entry.file == "/";
+    if (stopsTheStart(entry))
+      isOwn ? repair.reportDeadName(root, fstabPath, entry.spec) : repair.reportDeadLine(root, entry, verdict);
   }
   const auto nameAnew = [&](PartitionInfo& info) { return repair.nameByContents(info); };
   const std::string old = std::exchange(entry.spec, repair.follow(entry.spec, verdict, root, nameAnew));

@@ -425,6 +425,9 @@ std::vector<Verdict> References::judge() const {
     if (name.form != PartitionName::none)
       verdicts[i].namedDisk = name.number ? diskOf(references_[i]).disk : homeDisk();
     verdicts[i].isDead = isDead(references_[i], unnamed);
+    const Partitions left =
+        filter(unnamed, [&](const PartitionPtr& each) { return contains(references_[i].plausible, each); });
+    if (verdicts[i].isDead && left.size() == 1) verdicts[i].onlyOneLeft = left.front();
     verdicts[i].wasRemoved = wasRemoved(references_[i]);
   }
   return verdicts;

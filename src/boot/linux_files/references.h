@@ -64,6 +64,7 @@ struct Verdict {
   bool isInherited = false;     // what it meant was removed, and another partition has got its number
   bool wasRemoved = false;      // what it meant was removed, and the name leads nowhere
   kel::DiskPtr namedDisk;       // of a name that leads nowhere, where that is known
+  kel::PartitionPtr onlyOneLeft = nullptr;  // of a dead name: no other that came back may be it, and no name means this
 };
 
 class References {

@@ -48,6 +48,8 @@ TEST(FstabFollows, ByTheNumberingThatItKnows) {
        "sda6 / ext4, sda7 /srv ext4, sda8 /b btrfs"},
       {"neither", "05root 06/home 07swap", "sda6 / ext4, sda7 /home ext4, sda8 none swap, sda9 /win ntfs",
        "sda5 / ext4, sda6 /home ext4, sda7 none swap, sda9 /win ntfs", "/dev/sda9"},
+      {"neither, and only one is left that may be home", "05root 06/mnt", "sda6 / ext4, sda7 /home ext4",
+       "sda5 / ext4, sda7 /home ext4", "UUID=16161616-1616-1616-1616-161616161616 in place of /dev/sda7"},
       {"a primary root, and a home that worked", "11root 05ext 56/home 67ext",
        "sda1 / ext4, sda5 /home ext4, sda6 /x ext4", "sda1 / ext4, sda6 /home ext4, sda7 /x ext4"},
       {"a primary root, and a home that works again", "11root 05ext 56/home 67ext",
