@@ -71,6 +71,7 @@ QByteArray makeStrip() {
 class LayoutWithField : public EvenLayout {
  public:
   FXIcon* loadImage(const FXWString& name, bool asIcon) override {
+    asked.push_back(Common::toUtf8(name));
     if (name != u"*logo") return EvenLayout::loadImage(name, asIcon);
     const QByteArray png = makeStrip();
     return loadIcon(name, {png.data(), static_cast<std::size_t>(png.size())}, asIcon);
@@ -78,6 +79,7 @@ class LayoutWithField : public EvenLayout {
   void updateRect(const FXRectangle& area) override { updated = area; }
 
   FXRectangle updated;
+  std::vector<std::string> asked;  // for pictures of these names
 };
 
 Common::WString repeat(Common::WStringView text, int count) {
@@ -849,6 +851,10 @@ TEST_F(TextLayout, ShowsPicturesFromFilesAndMemory) {
     const auto& objects = layout.placement().objects;
     EXPECT_EQ(objects.empty() ? 0 : objects[0].h, expected.height) << Common::toUtf8(expected.markup);
   }
+
+  layout.asked.clear();
+  layout.readMarkup(u"<a href=picture.png>a link</a> <div href=picture.png>a block</div>");
+  EXPECT_EQ(layout.asked, std::vector<std::string>{"picture.png"}) << "for the block alone";
 
   // Another picture in the place of one
   layout.readMarkup(u"a <img field=logo>");

@@ -61,8 +61,9 @@ Length MarkupAttributes::length(const FXWString& text, Frame& frame) {
 
 void MarkupAttributes::apply(const std::vector<Attribute>& attributes, Style& style, Frame* frame) const {
   applyLook(attributes, style, frame);
+  if (!frame) return;  // a link's "href" names no picture
   const FXQBackImage picture = readPicture(attributes);
-  if (frame && (picture.image || picture.hoverImage)) frame->backImage = picture;
+  if (picture.image || picture.hoverImage) frame->backImage = picture;
 }
 
 void MarkupAttributes::applyLook(const std::vector<Attribute>& attributes, Style& style, Frame* frame) const {
