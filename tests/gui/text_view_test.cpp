@@ -143,6 +143,22 @@ TEST_F(TextView, LetsALinkReplaceItsOwnText) {
   EXPECT_EQ(view->getText(), u"other");
 }
 
+TEST_F(TextView, LetsAVerbEndItsWindow) {
+  struct Verb : Processor::VerbHandler {
+    explicit Verb(FXQTextView*& text) : view(text) {}
+    int execute(const Processor::String&) override {
+      delete std::exchange(view, nullptr);
+      return 0;
+    }
+    FXQTextView*& view;
+  };
+  target.takes = false;
+  view->textLayout()->addVerb("close", std::make_unique<Verb>(view));
+  show(u"<a href=close>x</a> <anchor id=close>there is a place of this name</anchor>");
+  view->accessiblePress(0);
+  EXPECT_FALSE(view);
+}
+
 TEST_F(TextView, SelectsAndCopies) {
   show(u"One <b>two</b> three\n<table><tr><td>four</td><td>five</td></tr></table>");
   view->setFocus();

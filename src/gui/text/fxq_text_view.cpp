@@ -275,7 +275,8 @@ bool FXQTextView::openLink(Common::WStringView link) {
 long FXQTextView::onCmdOpenLink(FXObject*, FXSelector, void* data) {
   const FXWString link(static_cast<const char16_t*>(data));
   if (!layout_ || link.empty() || openLink(link)) return 1;
-  if (layout_->executeVerb(layout_->getVerbId(layout_->toVerbString(link.c_str())))) return 1;
+  const FXWatch self(this);
+  if (layout_->executeVerb(layout_->getVerbId(layout_->toVerbString(link.c_str()))) || !self) return 1;
   const FXQTextAnchor* anchor = layout_->findAnchor(link);
   const auto hides = [&](const FXQTextFrame& block) {
     return block.hidden && block.start <= anchor->start && anchor->start < block.end;
