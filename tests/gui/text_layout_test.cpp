@@ -149,6 +149,13 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
        "0,0 a; 0,20 b; 0,20 over; 0,20 x"},
       {u"<table cellspacing=0><tr><td>a</td><td>b</td></tr><div>across both</div></table>", 200,
        "0,0 a; 55,0 b; 0,20 across both"},
+      // So has what stands in a row without a cell: below the row's cells, and those that reach down from there.
+      {u"<table cellspacing=0><tr>head</tr><tr><td>a</td></tr></table>", 100, "0,0 head; 0,20 a"},
+      {u"<table cellspacing=0><tr><td>a</td>note</tr><tr><td>b</td></tr></table>", 100, "0,0 a; 0,20 note; 0,40 b"},
+      {u"<table cellspacing=0><tr><td rowspan=2>1\n2\n3</td><td>a</td>note</tr><tr><td>b</td></tr></table>", 100,
+       "0,0 1; 0,20 2; 0,40 3; 10,0 a; 10,30 b; 0,60 note"},
+      {u"<table cellspacing=0><tr><td><table><tr>head</tr></table></td><td>b</td></tr></table>", 100,
+       "0,0 head; 40,0 b"},
       // One unit for each table; its rows and cells take it over.
       {u"<table cellspacing=5px><tr><td width=50>a</td><td>b</td></tr><tr height=30><td>c</td></tr><tr><td>d", 1000,
        "0,0 a; 55,0 b; 0,25 c; 0,60 d"},
@@ -217,6 +224,9 @@ TEST_F(TextLayout, FillsTheHeightOfItsWindow) {
       {u"<tr height=50%><td>a<table height=100% cellspacing=0><tr><td valign=bottom>b</td></tr></table></td></tr>"
        u"<tr><td><table height=50% cellspacing=0><tr><td valign=bottom>c</td></tr></table>d</td></tr>",
        "0,0 a; 0,80 b; 0,130 c; 0,150 d"},
+      {u"<tr><td><table height=100% cellspacing=0><tr><td valign=bottom>a</td></tr></table></td>note</tr>"
+       u"<tr><td>b</td></tr>",
+       "0,93 a; 0,113 note; 0,133 b"},
       {u"<tr height=60px><td><div vertical=true><div>1</div><div>2</div><div>3</div><div>4</div></div></td></tr>"
        u"<tr height=100%><td>b</td></tr>",
        "0,0 1; 0,20 2; 0,40 3; 10,0 4; 0,60 b"},
@@ -475,6 +485,10 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   text.readMarkup(u"<table cellspacing=0><tr><td rowspan=2>a\n<a href=x>b</a></td><td>c</td></tr><tr><td>d</td></tr>");
   text.layout(1000);
   EXPECT_EQ(text.linkAt(5, 30), 0) << "in a cell that reaches down into the next row";
+
+  text.readMarkup(u"<table cellspacing=0><tr><td>a</td><a href=x>note</a></tr><tr><td>b</td></tr></table>");
+  text.layout(1000);
+  EXPECT_EQ(text.linkAt(5, 30), 0) << "below the cells of its row";
 
   text.readMarkup(
       u"<div visible=false><a href=x>hidden</a></div>"

@@ -16,6 +16,11 @@ FXQTextBlocks::Table FXQTextBlocks::readTable(int index, const std::vector<FXQTe
   readRows(index, table);
   readCells(table);
   measureColumns(table, widths);
+  for (const Row& row : table.rows) {
+    if (!row.hasText) continue;
+    table.text.minimum = std::max(table.text.minimum, widths[row.frame].minimum);
+    table.text.preferred = std::max(table.text.preferred, widths[row.frame].preferred);
+  }
   return table;
 }
 
@@ -30,9 +35,12 @@ void FXQTextBlocks::readRows(int index, Table& table) const {
     if (frame(child).hidden) continue;
     if (frame(child).kind == Frame::layer) {
       table.layers.push_back({child, static_cast<int>(table.rows.size())});
-    } else {
-      table.rows.push_back({child, frame(child).kind == Frame::row || (own.kind == Frame::div && hasBlocks(child))});
+      continue;
     }
+    Row row{child, frame(child).kind == Frame::row || (own.kind == Frame::div && hasBlocks(child))};
+    const auto look = [&](int first, int end) { row.hasText = row.hasText || holdsLetters(first, end); };
+    if (row.hasCells) walk(child, look, [](int) {});
+    table.rows.push_back(row);
   }
 }
 

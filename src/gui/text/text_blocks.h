@@ -51,13 +51,19 @@ class FXQTextBlocks {
     if (word < frame(index).endWord) text(word, frame(index).endWord);
   }
 
+  bool holdsLetters(int first, int end) const {
+    return std::any_of(words_.words.begin() + first, words_.words.begin() + end,
+                       [](const Word& word) { return word.trimmedEnd > word.start; });
+  }
+
   struct Cell {
     int frame, row, column, colspan, rowspan;
     bool last = false;  // nothing stands between it and the table's right edge
   };
   struct Row {
     int frame;
-    bool hasCells;  // else it is a block across the whole table
+    bool hasCells;         // else it is a block across the whole table
+    bool hasText = false;  // outside of its cells
   };
   struct Layer {
     int frame, row;  // it lies over this row, or over what follows the last one
@@ -71,6 +77,7 @@ class FXQTextBlocks {
     std::vector<Cell> cells;
     std::vector<Layer> layers;
     std::vector<Column> columns;
+    FXQTextWidths text;  // of the rows with text of their own
     int spacingX = 0, spacingY = 0, paddingX = 0, paddingY = 0;
 
     int overhead() const {

@@ -54,6 +54,7 @@ class Measurer : FXQTextBlocks {
         size.preferred += column.hasWidth ? column.preferred : std::max(column.preferred, equalWidth);
       }
       atLeast(size);
+      atLeast(table.text);
     }
     const FXQTextLength& width = frame(index).width;
     if (kind != Frame::column && width.unit != FXQTextLength::percent) {

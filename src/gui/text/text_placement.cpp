@@ -67,11 +67,6 @@ class Placer : FXQTextBlocks {
   /// For finding out what is needed where the height will be known: columns are as short as they can be.
   static constexpr Room anyRoom{1, 0, 0, 0};
 
-  bool holdsLetters(int first, int end) const {
-    return std::any_of(words_.words.begin() + first, words_.words.begin() + end,
-                       [](const Word& word) { return word.trimmedEnd > word.start; });
-  }
-
   /// In a narrow window a table may stick out of the blocks around it. They grow, so that their colour lies behind it.
   void coverInnerFrames() {
     for (int i = static_cast<int>(out_.frames.size()) - 1; i > 0; --i) {
@@ -317,19 +312,22 @@ class Placer : FXQTextBlocks {
 
   /// A table whose cells are finding their places.
   struct OpenTable {
-    struct PlacedCell {
+    struct Placed {
       int firstLine, endLine, height;
     };
 
     int endOf(const Cell& cell) const { return left[cell.column + cell.colspan] - table.spacingX; }
+    /// Below the cell, in the last of its rows.
+    int textBelow(const Cell& cell) const { return texts[cell.row + cell.rowspan - 1].height; }
 
     const int index;
     const Table table;
     const int x;
     std::vector<int> left = {};  // of each column and of what would follow the last, from x on
     int width = 0;
-    std::vector<PlacedCell> placed = {};  // by cell
-    std::vector<int> heights = {};        // by row
+    std::vector<Placed> placed = {};  // by cell
+    std::vector<Placed> texts = {};   // by row: what stands below its cells
+    std::vector<int> heights = {};    // by row
   };
 
   /// 0 for none, and for a share.
@@ -348,7 +346,8 @@ class Placer : FXQTextBlocks {
     for (std::size_t i = 0; i < columns.size(); ++i) {
       open.left[i + 1] = open.left[i] + columns[i] + 2 * table.paddingX + table.spacingX;
     }
-    open.width = std::max(columns.empty() ? 0 : open.left.back() - table.spacingX, wanted);
+    const int text = std::max(std::min(table.text.preferred, wanted > 0 ? wanted : width), table.text.minimum);
+    open.width = std::max({columns.empty() ? 0 : open.left.back() - table.spacingX, wanted, text});
   }
 
   void placeCell(OpenTable& open, std::size_t number, const Room& inside) {
@@ -368,32 +367,62 @@ class Placer : FXQTextBlocks {
     open.placed[number] = {firstLine, lineCount(), below};
   }
 
+  /// A row's own text stands below its cells. Where one of these reaches down into other rows, the text waits
+  /// for its end.
+  template <class Place>
+  void placeRows(OpenTable& open, const Place& placeOne) {
+    const Table& table = open.table;
+    open.texts.resize(table.rows.size());
+    std::size_t cell = 0;
+    int unplaced = 0;  // the first row whose text isn't there yet
+    int end = 0;       // of the rows that the cells reach into
+    for (int row = 0; row < static_cast<int>(table.rows.size()); ++row) {
+      for (; cell < table.cells.size() && table.cells[cell].row == row; ++cell) {
+        placeOne(cell);
+        end = std::max(end, row + table.cells[cell].rowspan);
+      }
+      const int firstLine = lineCount();
+      int below = 0;
+      for (; end <= row + 1 && unplaced <= row; ++unplaced) {
+        if (!table.rows[unplaced].hasText) continue;
+        const auto placeOwn = [&](int first, int last) {
+          if (holdsLetters(first, last))
+            below = placeWords(table.rows[row].frame, first, last, open.x, below, open.width);
+        };
+        walk(table.rows[unplaced].frame, placeOwn, [](int) {});
+      }
+      open.texts[row] = {firstLine, lineCount(), below};
+    }
+  }
+
   /// Each at the top, before the heights of the rows are known.
   void placeCells(OpenTable& open, const Room& room) {
     const FXQTextLength& height = frame(open.index).height;
     const bool hasHeight = height.value != 0 && (height.unit != FXQTextLength::percent || room.height > 0);
-    for (std::size_t i = 0; i < open.table.cells.size(); ++i) {
+    placeRows(open, [&](std::size_t i) {
       const Cell& cell = open.table.cells[i];
       const int fixed = fixedHeight(open.table.rows[cell.row].frame) + fixedHeight(cell.frame);
       placeCell(open, i, hasHeight || fixed > 0 ? anyRoom : Room());
-    }
+    });
   }
 
   /// Once more, with what the heights of the rows give to the blocks inside.
   void fillCells(OpenTable& open) {
-    for (std::size_t i = 0; i < open.table.cells.size(); ++i) {
+    placeRows(open, [&](std::size_t i) {
       const Cell& cell = open.table.cells[i];
-      int height = (cell.rowspan - 1) * open.table.spacingY - 2 * open.table.paddingY;
+      int height = (cell.rowspan - 1) * open.table.spacingY - 2 * open.table.paddingY - open.textBelow(cell);
       for (int row = cell.row; row < cell.row + cell.rowspan; ++row) height += open.heights[row];
       placeCell(open, i, roomIn(cell.frame, height, open.placed[i].height));
-    }
+    });
   }
 
   /// By what the cells need, and what the table asks for.
   void measureRows(OpenTable& open, const Room& room) const {
     const Table& table = open.table;
     std::vector<int>& heights = open.heights;
-    for (const Row& row : table.rows) heights.push_back(fixedHeight(row.frame));
+    for (std::size_t row = 0; row < table.rows.size(); ++row) {
+      heights.push_back(std::max(fixedHeight(table.rows[row].frame) - open.texts[row].height, 0));
+    }
     const auto heightOfCell = [&](std::size_t i) { return open.placed[i].height + 2 * table.paddingY; };
     for (std::size_t i = 0; i < table.cells.size(); ++i) {
       const Cell& cell = table.cells[i];
@@ -412,12 +441,13 @@ class Placer : FXQTextBlocks {
       handOut(std::accumulate(row, row + cell.rowspan, missing, std::minus()), weights,
               [&](std::size_t below, int share) { row[static_cast<int>(below)] += share; });
     }
+    for (std::size_t row = 0; row < heights.size(); ++row) heights[row] += open.texts[row].height;
     const int between = std::max(static_cast<int>(heights.size()) - 1, 0) * table.spacingY;
     const int needed = std::accumulate(heights.begin(), heights.end(), between);
     stretchRows(shares, heightOf(open.index, needed, room) - between, heights);
   }
 
-  /// Moves the cells down into their rows. Answers the tops of these, and of what would follow the last.
+  /// Moves cells and texts down into their rows. Answers the tops of these, and of what would follow the last.
   std::vector<int> moveIntoRows(const OpenTable& open, int y) {
     const Table& table = open.table;
     std::vector<int> tops = {y};
@@ -425,11 +455,14 @@ class Placer : FXQTextBlocks {
       const int top = tops.back(), height = open.heights[row];
       if (table.rows[row].hasCells) out_.frames[table.rows[row].frame] = {open.x, top, open.width, height};
       tops.push_back(top + height + table.spacingY);
+      const auto& [firstLine, endLine, text] = open.texts[row];
+      for (int i = firstLine; i < endLine; ++i) out_.lines[i].top += top + height - text;
     }
     for (std::size_t i = 0; i < table.cells.size(); ++i) {
       const Cell& cell = table.cells[i];
       const auto& [firstLine, endLine, needed] = open.placed[i];
-      const int top = tops[cell.row], height = tops[cell.row + cell.rowspan] - top - table.spacingY;
+      const int top = tops[cell.row];
+      const int height = tops[cell.row + cell.rowspan] - top - table.spacingY - open.textBelow(cell);
       const int spare = height - 2 * table.paddingY - needed;
       const std::uint32_t align = frame(cell.frame).alignment & Style::verticalAlignment;
       const int down = align == Style::bottom ? spare : align == Style::middle ? spare / 2 : 0;
@@ -467,11 +500,7 @@ class Placer : FXQTextBlocks {
     const auto placeStray = [&](int first, int end) {
       if (holdsLetters(first, end)) below = placeWords(index, first, end, x, below, widest);
     };
-    const auto nothing = [](int) {};
-    walk(index, placeStray, nothing);
-    for (const Row& row : table.rows) {
-      if (row.hasCells && row.frame != index) walk(row.frame, placeStray, nothing);
-    }
+    walk(index, placeStray, [](int) {});
     out_.frames[index] = {x, y, open.width, below - y};
     return below;
   }
