@@ -311,6 +311,13 @@ TEST_F(TextView, GoesOnInColumnsWhereItsWindowEnds) {
   show(u"<div vertical=true>" + blocks + u"</div>");
   EXPECT_FALSE(view->verticalScrollBar()->shown());
   EXPECT_LE(view->textLayout()->placement().height, view->getViewportHeight());
+  EXPECT_FALSE(view->horizontalScrollBar()->shown());
+  for (int i = 0; i < 4; ++i) blocks += blocks;
+  view->setText(u"<div vertical=true>" + blocks + u"</div>");
+  pump();
+  EXPECT_TRUE(view->horizontalScrollBar()->shown());
+  EXPECT_FALSE(view->verticalScrollBar()->shown());
+  EXPECT_EQ(view->getContentWidth(), view->textLayout()->placement().width + 8) << "with the margins";
 }
 
 TEST(TextViewByName, LivesWithoutAWindow) {

@@ -16,7 +16,7 @@
 namespace {
 
 constexpr double fontStep = 0.87;  // a step down is as much smaller as small print usually is
-constexpr std::size_t mostHeights = 64;
+constexpr std::size_t mostSizes = 64;
 
 FXApp& application() { return *FXApp::instance(); }
 
@@ -163,7 +163,7 @@ void FXQTextLayout::textChanged() {
 void FXQTextLayout::dropSizeCaches() {
   for (const auto& object : document_.objects) object.primitive->invalidateSize();
   measured_ = false;
-  heights_.clear();
+  sizes_.clear();
 }
 
 // Sizes
@@ -196,18 +196,24 @@ void FXQTextLayout::measureWords() {
     measured_ = false;
   }
   if (measured_) return;
-  heights_.clear();
+  sizes_.clear();
   sizedFonts_.clear();
   words_.measure(document_, [this](const style& style) { return fontOf(style); });
   widths_ = measureFrames(document_, words_);
   measured_ = true;
 }
 
-FXRectangle FXQTextLayout::measure(int width) {
+FXRectangle FXQTextLayout::measure(int width, int windowHeight) {
   measureWords();
   if (width == std::numeric_limits<int>::max()) width = widths_[0].preferred;
-  const FXQTextPlacement text = placeText(document_, words_, widths_, width, 0);
-  return {0, 0, text.width, text.height};
+  if (!document_.hasColumns) windowHeight = 0;
+  if (sizes_.size() > mostSizes) sizes_.clear();
+  const auto [size, isNew] = sizes_.try_emplace({width, windowHeight});
+  if (isNew) {
+    const FXQTextPlacement text = placeText(document_, words_, widths_, width, windowHeight);
+    size->second = {0, 0, text.width, text.height};
+  }
+  return size->second;
 }
 
 int FXQTextLayout::minimumWidth() {
@@ -218,15 +224,6 @@ int FXQTextLayout::minimumWidth() {
 int FXQTextLayout::maximumWidth() {
   measureWords();
   return widths_[0].preferred;
-}
-
-int FXQTextLayout::heightForWidth(int width, int windowHeight) {
-  measureWords();
-  if (!document_.hasColumns) windowHeight = 0;
-  if (heights_.size() > mostHeights) heights_.clear();
-  const auto [height, isNew] = heights_.try_emplace({width, windowHeight}, 0);
-  if (isNew) height->second = placeText(document_, words_, widths_, width, windowHeight).height;
-  return height->second;
 }
 
 void FXQTextLayout::layout(int width, int height) {

@@ -74,12 +74,11 @@ class FXQTextLayout : public FXQVerbProcessor {
 
   // Sizes
   /// What the text would take up at a width; at the largest integer no line is wrapped. What is laid out stays as it
-  /// is.
-  FXRectangle measure(int width);
+  /// is. The window's height matters to a text that goes on in columns where it ends.
+  FXRectangle measure(int width, int windowHeight = 0);
   int minimumWidth();
   int maximumWidth();
-  /// The window's height matters to a text that goes on in columns where it ends.
-  int heightForWidth(int width, int windowHeight = 0);
+  int heightForWidth(int width, int windowHeight = 0) { return measure(width, windowHeight).h; }
   /// A height above 0 is the window's, for blocks that ask for a share of it.
   void layout(int width, int height = 0);
   const FXQTextPlacement& placement() const { return placement_; }
@@ -239,7 +238,7 @@ class FXQTextLayout : public FXQVerbProcessor {
   FXQTextDocument document_;
   FXQTextWords words_;
   std::vector<FXQTextWidths> widths_;
-  std::map<std::pair<int, int>, int> heights_;  // by width and the window's height
+  std::map<std::pair<int, int>, FXRectangle> sizes_;  // by width and the window's height
   FXQTextPlacement placement_;
   bool measured_ = false, created_ = false;
   FXFontDesc measuredFont_;

@@ -137,7 +137,7 @@ int FXQTextView::getDefaultHeight(int width) {
 int FXQTextView::getContentWidth() {
   const int width = std::max(getMinimalWidth(), getViewportWidth());
   if (!layout_ || !layout_->document().hasColumns) return width;
-  return std::max(width, layout_->placement().width + 2 * side());
+  return std::max(width, layout_->measure(availableWidth(getWidth()), getViewportHeight() - 2 * margin).w + 2 * side());
 }
 int FXQTextView::getContentHeight() {
   if (!layout_) return 1;
