@@ -140,6 +140,10 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<div><div>one</div><div>two</div><div>three</div></div>", 70, "0,0 one; 30,0 two; 0,20 three"},
       {u"<style name=red font-weight=bold align=right/><div class=red>a</div>", 50, "40,0 a"},
       {u"<style name=red font-weight=bold align=right/><a class=red align=center>a</a>", 50, "0,0 a"},
+      // A cell with a class takes over the alignment around it.
+      {u"<style name=red font-color=red/><center_y><table cellspacing=0><tr><td>a\nb\nc</td><td class=red>d</td>"
+       u"<td class=red valign=bottom>e</td><td>f</td></tr></table></center_y>",
+       100, "0,0 a; 0,20 b; 0,40 c; 10,20 d; 20,40 e; 30,0 f"},
       {u"<html>a\nb</html>\nc", 100, "0,0 ab; 0,20 c"},
       {u"aa<context>bb</context>cc", 50, "0,0 aabb; 0,20 cc"},  // a line may break around a context
       // What doesn't scroll, or lies over the others, has its place in a table.

@@ -189,4 +189,8 @@ void MarkupAttributes::applyNamedStyle(const FXWString& key, const FXWString& ta
   if (picture.hoverImage) frame->backImage.hoverImage = picture.hoverImage;
   if (!look.get({u"bgimage-align", u"bgimage-style", u"bgimage-valign"}).empty())
     frame->backImage.style = picture.style;
+  // Only a block with a class takes over how the text around it is aligned.
+  for (const std::uint32_t group : {Style::alignment, Style::verticalAlignment}) {
+    if (style.flags & group) frame->alignment = (frame->alignment & ~group) | (style.flags & group);
+  }
 }
