@@ -137,10 +137,14 @@ TEST_F(DiskListTest, ReadsTheDisksAgainWhenTheUserRefreshesIt) {
   browser->setComputer(Processor::makeCounted<LuProcessor::Computer>());
   FXTopWindow window(&app, u"Partitions", DECOR_TITLE, {0, 0, 500, 200});
   auto* list = show<FXQLuPartitionList>(window, browser, PARTITIONLIST_SHOWS_ALL);
+  browser->setOpenedItem(browser->findSpace(browser->getComputer()->disks[0]->number, 2048)->getParent().get(), true);
   open(window);
   disk.sfdisk("label: dos\n2048,40960\n61440,40960\n");
   list->handle(&app, fxSelector(SEL_COMMAND, FXQIconList::ID_REFRESH), nullptr);
-  while (!browser->findSpace(browser->getComputer()->disks[0]->number, 61440)) app.runOneEvent();
+  const auto findNew = [&] { return browser->findSpace(browser->getComputer()->disks[0]->number, 61440); };
+  while (!findNew()) app.runOneEvent();
+  pump();
+  EXPECT_TRUE(list->findItemPosition(findNew().get())) << "below the disk that is opened";
 }
 
 TEST_F(DiskListTest, TheEnginesPartitionsFollowItsPlace) {

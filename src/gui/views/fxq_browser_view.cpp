@@ -90,9 +90,9 @@ FXQBrowserItem* FXQBrowserView::getDisplayedParent() const {
 }
 
 bool FXQBrowserView::setDisplayedParent(FXQBrowserItem* item) {
-  if (fxSameItem(displayedParent_.get(), item)) return false;
-  setDisplayedParentQuiet(item);
-  return true;
+  const bool isOther = !fxSameItem(displayedParent_.get(), item);
+  setDisplayedParentQuiet(item);  // the same one may have been read anew, with other children
+  return isOther;
 }
 
 void FXQBrowserView::refresh(std::uint32_t updates) {
