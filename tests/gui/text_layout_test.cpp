@@ -199,6 +199,8 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<div vertical=true><div>a</div><div>b</div><div>c</div></div>", 100, "0,0 a; 0,20 b; 0,40 c"},
       {u"<div vertical=true height=40px><div>a</div><div>bb</div><div>c</div></div>d", 100,
        "0,0 a; 0,20 bb; 20,0 c; 0,40 d"},
+      {u"<div vertical=true height=60px>heading<div>a</div><div>b</div><div>c</div></div>", 100,
+       "0,0 heading; 0,20 a; 0,40 b; 10,20 c"},
       {u"<div table=true cellspacing=0><div><div>a</div><div>b</div></div><div><div>ccc</div><div>d</div></div></div>",
        200, "0,0 a; 40,0 b; 0,26 ccc; 40,26 d"},
       {u"<div valign=bottom><div>a\nb</div><div>c</div></div>", 100, "0,0 a; 0,20 b; 10,20 c"},

@@ -168,6 +168,7 @@ class Placer : FXQTextBlocks {
     int end = room.height > 0 ? std::max(room.bottom, top) : std::numeric_limits<int>::max();
     if (div.height.value != 0 && div.height.unit != FXQTextLength::percent) end = top + heightOf(index, 0, room);
     int right = x, rowTop = y;  // where the next block may go
+    int columnTop = y;          // text lies across all columns
     // As wide as its blocks, if it has any and no width of its own.
     const bool fits = !div.stacked && div.width.value == 0 && !div.children.empty();
     int outermost = fits ? x : x + width;
@@ -189,7 +190,7 @@ class Placer : FXQTextBlocks {
           if (!div.children.empty() && !holdsLetters(first, last)) return;
           finishRow();
           const int firstLine = lineCount();
-          y = rowTop = placeWords(index, first, last, x, y, width);
+          y = rowTop = columnTop = placeWords(index, first, last, x, y, width);
           right = x;
           for (int i = firstLine; i < lineCount(); ++i)
             outermost = std::max(outermost, out_.lines[i].x + out_.lines[i].width);
@@ -202,8 +203,8 @@ class Placer : FXQTextBlocks {
             int below = placeFrame(child, right, rowTop, own, {});
             if (below > end) {
               right += own;
-              move(child, firstLine, lineCount(), own, top - rowTop);
-              below += top - rowTop;
+              move(child, firstLine, lineCount(), own, columnTop - rowTop);
+              below += columnTop - rowTop;
             }
             rowTop = below;
             y = std::max(y, below);
