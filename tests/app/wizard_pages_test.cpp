@@ -3,10 +3,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <future>
 
 #include "app/application/recover_app.h"
 #include "app/disks/fxq_lu_color_control.h"
+#include "app/recovery/search_region.h"
 #include "app/wizard/fxq_deleted_partition_list.h"
+#include "app/wizard/opened_disks.h"
 #include "app/wizard/recover_wizard.h"
 #include "app/wizard/wizard_subitems.h"
 #include "gui/app_test.h"
@@ -111,6 +114,21 @@ TEST_F(WizardPages, PromiseThatPartitionsStayOnlyWhereThereAreSome) {
   EXPECT_FALSE(promises());
   disk_.sfdisk("126976,40960,6");
   EXPECT_TRUE(promises());
+}
+
+TEST_F(WizardPages, ABusyWindowGetsTheEndOfTheSearchAtOnce) {
+  std::vector<SearchNews::Progress> told;
+  const auto search = WizardSearch::create(app, [&](const SearchNews& news) { told.push_back(news.progress); });
+  const auto regions = app.runEngineJob<std::vector<SearchRegion>>(
+      u"test", [] { return openDisks(), collectSearchRegions(); }, false);
+  search->start(undelete_class::quick, *regions);
+  for (bool isOver = false; !isOver;) {
+    const auto share = std::make_shared<std::promise<double>>();
+    app.runEngineJob({}, [=] { share->set_value(search->getShare()); });
+    isOver = share->get_future().get() == 1;
+  }
+  pump();
+  EXPECT_THAT(told, testing::ElementsAre(SearchNews::finished));
 }
 
 TEST_F(WizardPages, OfferHelpOnlyWhereAnInstallationNamesIt) {

@@ -16,6 +16,7 @@ void SearchControl::takeNews(const SearchNews& news) {
   // News wait in the event queue, and the answer of a later job may have passed them.
   if (news.serial < news_.serial) return;
   news_ = news;
+  readProgress();  // the search has gone on since, and the bar never goes back
   tell_();
 }
 

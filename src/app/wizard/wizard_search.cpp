@@ -1,6 +1,7 @@
 #include "app/wizard/wizard_search.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "app/recovery/recovery_queue.h"
 #include "common/steady_time.h"
@@ -137,7 +138,21 @@ SearchNews WizardSearch::getNews() {
 
 void WizardSearch::sendNews() {
   lastNews_ = Common::steadyTimeMillis();
-  app_.postCall([self = shared_from_this(), news = getNews()] {
-    if (self->tell_) self->tell_(news);
-  });
+  std::optional<SearchNews> news = getNews();
+  {
+    const std::lock_guard lock(newsLock_);
+    waitingNews_.swap(news);
+  }
+  if (!news) app_.postCall([self = shared_from_this()] { self->tellNews(); });
+}
+
+// On the GUI thread
+void WizardSearch::tellNews() {
+  std::optional<SearchNews> news;
+  {
+    const std::lock_guard lock(newsLock_);
+    waitingNews_.swap(news);
+  }
+  if (tell_) tell_(*news);
+  lastNews_ = Common::steadyTimeMillis();  // a window that is always busy with them hears no click
 }

@@ -4,6 +4,8 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <vector>
 
 #include "app/recovery/undelete_class.h"
@@ -41,8 +43,9 @@ struct SearchNews {
 
 class WizardSearch : public undelete_class, public std::enable_shared_from_this<WizardSearch> {
  public:
-  /// Tells the window the news, on the GUI thread and never more often than the eye follows. Whoever has the search
-  /// last, it ends on the engine's thread: the locks of its disks belong there.
+  /// Tells the window the news, on the GUI thread and never more often than the eye follows. A window that is slower
+  /// gets only the latest. Whoever has the search last, it ends on the engine's thread: the locks of its disks belong
+  /// there.
   static std::shared_ptr<WizardSearch> create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell);
 
   // On the GUI thread; each returns at once
@@ -70,10 +73,14 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   void step();
   void post();
   void sendNews();
+  void tellNews();
 
   FXQuorvexApp& app_;
   std::function<void(const SearchNews&)> tell_;  // GUI thread
-  std::uint64_t lastNews_ = 0, serial_ = 0;
+  std::uint64_t serial_ = 0;
+  std::atomic<std::uint64_t> lastNews_{0};  // when they were sent, or the window was done with them
+  std::mutex newsLock_;
+  std::optional<SearchNews> waitingNews_;  // for the window
   bool wasStopped_ = false;
   PartitionNames namesBefore_;
   std::map<std::uint64_t, Common::WString> diskNames_;  // a disk that is gone has none
