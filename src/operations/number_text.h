@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <utility>
 
 #include "processor/number_format.h"
 #include "processor/size_format.h"
@@ -18,6 +19,10 @@ Processor::String formatSizeText(double bytes, Processor::SizeUnit unit = fittin
 inline Processor::String formatSizeText(std::uint64_t sectors, std::uint32_t sectorSize) {
   return formatSizeText(static_cast<double>(sectors) * sectorSize);
 }
+
+/// Where something begins and ends on a disk, in the same unit.
+std::pair<Processor::String, Processor::String> formatPlaceTexts(std::uint64_t first, std::uint64_t end,
+                                                                 std::uint32_t sectorSize);
 
 /// In percent, without the sign; "<1" for a little. The whole must not be 0.
 Processor::String formatShareText(std::uint64_t part, std::uint64_t whole);

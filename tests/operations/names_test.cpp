@@ -4,6 +4,7 @@
 
 #include "operations/display_texts.h"
 #include "operations/engine_support.h"
+#include "operations/number_text.h"
 #include "operations/partition_name.h"
 #include "operations/resize_error_text.h"
 #include "operations/selection_guard.h"
@@ -52,6 +53,22 @@ TEST(DisplayTexts, TellTypesAndTimes) {
   EXPECT_EQ(estimateTimeLeft(100, 0, 10), 0u);
   EXPECT_EQ(transferSpeed(1000, 1010, 5, 105), 10u);
   EXPECT_EQ(transferSpeed(1000, 1000, 5, 105), 0u);
+}
+
+TEST(PlaceTexts, HaveTheSameUnit) {
+  lu_api_startup();
+  const struct {
+    std::uint64_t first, end;  // in MiB
+    const char *from, *to;
+  } places[] = {{1, 65, "1 MB", "65 MB"},
+                {1001, 1198, "1,001 MB", "1,198 MB"},
+                {512, 500 << 10, "0.5 GB", "500 GB"},
+                {1, 500 << 10, "0 GB", "500 GB"}};
+  for (const auto& [first, end, from, to] : places) {
+    const auto texts = formatPlaceTexts(first * 2048, end * 2048, 512);
+    EXPECT_EQ(texts.first.toUtf8(), from);
+    EXPECT_EQ(texts.second.toUtf8(), to);
+  }
 }
 
 TEST(ResizeErrorText, SaysWhatWasWrong) {

@@ -107,10 +107,10 @@ FXWString FXQPartitionListItem::getCellText(std::uint32_t column) const {
       return numberText(item.start);
     case List::lastSector:
       return numberText(item.start + item.length - 1);
-    case List::place:
-      return FXWString(Processor::formatMessage(
-          catalogueTexts[Text::fromTo], {LuProcessor::formatSizeText(item.start, item.sectorSize),
-                                         LuProcessor::formatSizeText(item.start + item.length, item.sectorSize)}));
+    case List::place: {
+      const auto [first, end] = LuProcessor::formatPlaceTexts(item.start, item.start + item.length, item.sectorSize);
+      return FXWString(Processor::formatMessage(catalogueTexts[Text::fromTo], {first, end}));
+    }
     case List::flags: {
       FXWString words;
       const auto add = [&](Item::Flag flag, TextId text) {

@@ -43,25 +43,24 @@ FXWString FXQDeletedPartitionListItem::getTypeText() const {
 
 // The partition may be longer than what was read of it.
 FXWString FXQDeletedPartitionListItem::getCellText(std::uint32_t column) const {
-  const auto sizeText = [&](std::uint64_t sectors) {
-    return LuProcessor::formatSizeText(sectors, getPartition().sectorSize);
-  };
   switch (column) {
     case List::disk:
       return getPartition().diskName;
     case List::state:
       return FXWString(Processor::formatMessageArg(catalogueTexts[stateTextOf(find_)], find_.liesIn));
     case List::capacity:
-      return FXWString(sizeText(find_.length));
+      return FXWString(LuProcessor::formatSizeText(find_.length, getPartition().sectorSize));
     case List::typeNumber:
       return FXWString(LuProcessor::formatTypeNumber(getPartition().type));
     case List::firstSector:
       return FXWString(LuProcessor::formatNumberText(find_.start));
     case List::lastSector:
       return FXWString(LuProcessor::formatNumberText(find_.start + find_.length - 1));
-    case List::place:
-      return FXWString(Processor::formatMessage(catalogueTexts[Text::fromTo],
-                                                {sizeText(find_.start), sizeText(find_.start + find_.length)}));
+    case List::place: {
+      const auto [first, end] =
+          LuProcessor::formatPlaceTexts(find_.start, find_.start + find_.length, getPartition().sectorSize);
+      return FXWString(Processor::formatMessage(catalogueTexts[Text::fromTo], {first, end}));
+    }
     default:
       return FXQPartitionListItem::getCellText(column);
   }

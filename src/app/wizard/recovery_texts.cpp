@@ -54,9 +54,8 @@ WString contentsOf(const FoundPartition& find) {
 
 WString contentsAndPlaceOf(const FoundPartition& find) {
   const FXQPartitionItem& item = *find.details;
-  return fillText(Text::findWithPlace, contentsOf(find), escapeMarkup(item.diskName),
-                  formatSizeText(find.start, item.sectorSize),
-                  formatSizeText(find.start + find.length, item.sectorSize));
+  const auto [first, end] = LuProcessor::formatPlaceTexts(find.start, find.start + find.length, item.sectorSize);
+  return fillText(Text::findWithPlace, contentsOf(find), escapeMarkup(item.diskName), first, end);
 }
 
 WString listWithNames(const std::vector<FoundPartition>& finds) {
@@ -101,10 +100,11 @@ TextId reasonOf(const FoundPartition& find) {
 WString withReason(const FoundPartition& find) {
   WString reason = fillText(reasonOf(find), escapeMarkup(find.liesIn));
   if (!find.rivals.empty()) {
-    const std::uint32_t size = find.details->sectorSize;
     Lines places;
-    for (const auto& [first, end] : find.rivals)
-      places.push_back(fillText(Text::fromTo, formatSizeText(first, size), formatSizeText(end, size)));
+    for (const auto& [first, end] : find.rivals) {
+      const auto texts = LuProcessor::formatPlaceTexts(first, end, find.details->sectorSize);
+      places.push_back(fillText(Text::fromTo, texts.first, texts.second));
+    }
     const WString kind = find.isCertain() ? escapeMarkup(find.liesIn) : WString();
     reason = fillText(Text::reasonContested, join(places, u", "), kind);
   }
@@ -346,8 +346,8 @@ WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition
     copies.push_back(fillText(Text::tableCopyElsewhere, escapeMarkup(disk)));
   Lines missing;
   for (const RecoveryPlan::MissingPartition& one : plan.missing) {
-    missing.push_back(fillText(Text::partitionMissingInTable, escapeMarkup(one.disk),
-                               formatSizeText(one.first, one.sectorSize), formatSizeText(one.end, one.sectorSize)));
+    const auto [first, end] = LuProcessor::formatPlaceTexts(one.first, one.end, one.sectorSize);
+    missing.push_back(fillText(Text::partitionMissingInTable, escapeMarkup(one.disk), first, end));
   }
   return paragraphs({warnOfForeignBytes(plan), join(missing), join(copies),
                      describeSystemsStoppedByGpt(plan.stoppedByGpt),
