@@ -219,9 +219,13 @@ bool isStartUnread(std::uint64_t number) {
   return disk && disk->getLayout().state.isStartUnread;
 }
 
-bool isTableCopyElsewhere(std::uint64_t number) {
+bool becomesGpt(std::uint64_t number) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
-  return disk && getStyleToBe(*disk) == layoutGpt && isGptCopyKeptOffEnd(*disk);
+  return disk && getStyleToBe(*disk) == layoutGpt;
+}
+
+bool isTableCopyElsewhere(std::uint64_t number) {
+  return becomesGpt(number) && isGptCopyKeptOffEnd(*findDiskByNumber(static_cast<std::uint32_t>(number)));
 }
 
 std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {

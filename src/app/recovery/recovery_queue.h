@@ -26,6 +26,8 @@ void markConflicts(std::vector<FoundPartition>& finds);
 bool tableReplacesForeignBytes(std::uint64_t disk);
 /// Whether its first sector can't be read. Any table of it writes that anew.
 bool isStartUnread(std::uint64_t disk);
+/// Whether its table will be a GPT, with all that is queued.
+bool becomesGpt(std::uint64_t disk);
 /// Whether the second copy of its GPT won't lie at the disk's end, because something else does or may.
 bool isTableCopyElsewhere(std::uint64_t disk);
 

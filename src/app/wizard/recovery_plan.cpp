@@ -61,7 +61,7 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
   for (const std::uint64_t disk : std::set(disks.begin(), disks.end())) {
     lu_api_set(Do::selectDisk, disk);
     const Common::WString name = LuProcessor::getDiskName().toWString();
-    if (lu_api_get(Ask::lacksTable)) plan.newTables.push_back(name);
+    if (lu_api_get(Ask::lacksTable)) plan.newTables.push_back({name, becomesGpt(disk)});
     if (isStartUnread(disk)) plan.unreadStarts.push_back(name);
     if (tableReplacesForeignBytes(disk)) plan.foreignBytes.push_back(name);
     if (isTableCopyElsewhere(disk)) plan.copiesElsewhere.push_back(name);

@@ -20,8 +20,12 @@ struct RecoveryPlan {
   std::vector<Common::WString> operations;    // mark-up
   std::vector<Common::WString> systems;       // that start from these partitions
   std::vector<Common::WString> stoppedByGpt;  // that did until now
+  struct NewTable {
+    Common::WString disk;
+    bool isGpt;
+  };
+  std::vector<NewTable> newTables;
   // Names of disks
-  std::vector<Common::WString> newTables;
   std::vector<Common::WString> foreignBytes;     // a table goes over something that may be somebody's
   std::vector<Common::WString> unreadStarts;     // a table goes over a first sector that can't be read
   std::vector<Common::WString> copiesElsewhere;  // something lies where a GPT usually has its second copy

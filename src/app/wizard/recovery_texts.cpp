@@ -356,7 +356,8 @@ WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition
 
 WString describePlan(const RecoveryPlan& plan) {
   Lines lines = plan.operations;
-  for (const WString& disk : plan.newTables) lines.push_back(fillText(Text::diskGetsNewTable, escapeMarkup(disk)));
+  for (const auto& [disk, isGpt] : plan.newTables)
+    lines.push_back(fillText(Text::diskGetsNewTable, escapeMarkup(disk), isGpt));
   return paragraphs({underHeading(Text::summaryHead, join(lines)), describeStartingSystems(plan.systems)});
 }
 
