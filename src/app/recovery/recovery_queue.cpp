@@ -219,6 +219,14 @@ bool isStartUnread(std::uint64_t number) {
   return disk && disk->getLayout().state.isStartUnread;
 }
 
+std::uint64_t countUnreadStartBytes(const std::set<std::uint64_t>& disks) {
+  std::uint64_t bytes = 0;
+  for (const std::uint64_t disk : disks) {
+    if (isStartUnread(disk)) bytes += findDiskByNumber(static_cast<std::uint32_t>(disk))->sectorSize();
+  }
+  return bytes;
+}
+
 bool becomesGpt(std::uint64_t number) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
   return disk && getStyleToBe(*disk) == layoutGpt;

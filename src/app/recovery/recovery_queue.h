@@ -2,6 +2,7 @@
 #pragma once
 
 #include <functional>
+#include <set>
 #include <utility>
 #include <vector>
 
@@ -26,6 +27,8 @@ void markConflicts(std::vector<FoundPartition>& finds);
 bool tableReplacesForeignBytes(std::uint64_t disk);
 /// Whether its first sector can't be read. Any table of it writes that anew.
 bool isStartUnread(std::uint64_t disk);
+/// Of the first sectors of these disks that can't be read.
+std::uint64_t countUnreadStartBytes(const std::set<std::uint64_t>& disks);
 /// Whether its table will be a GPT, with all that is queued.
 bool becomesGpt(std::uint64_t disk);
 /// Whether the second copy of its GPT won't lie at the disk's end, because something else does or may.

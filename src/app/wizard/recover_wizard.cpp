@@ -1,7 +1,10 @@
 #include "app/wizard/recover_wizard.h"
 
+#include <algorithm>
+
 #include "app/application/fxq_lu_app.h"
 #include "app/application/fxq_lu_app_commit.h"
+#include "app/recovery/recovery_queue.h"
 #include "app/wizard/help_file.h"
 #include "app/wizard/last_window.h"
 #include "app/wizard/opened_disks.h"
@@ -187,17 +190,22 @@ int recover_wizard::leaveSummary() {
   }
   pages_->setUntouched(false);
   FXQLuAppCommit& commit = app_->getCommit();
-  commit.setWrittenDisks(disksOf(search_->getQueuedPlaces()));
+  const std::set<std::uint64_t> disks = disksOf(search_->getQueuedPlaces());
+  commit.setWrittenDisks(disks);
   WizardSearch& search = *search_->getSearch();
   CommitResult result;
   std::vector<Renaming> renamings;
+  SearchNews others = news();
   const auto canTryAgain = [&] { return !result.hasBegun && result.unknown.empty(); };
   app_->commitPending([&] {
+    const std::uint64_t unreadBefore = countUnreadStartBytes(disks);
     result = commitFinds(search.finds, commit);
     if (result.disksChanged || canTryAgain()) return;
     renamings = search.getRenamings();
     // They may say that a first sector can't be read, which has been written now.
     if (!plan_.unreadStarts.empty()) leftOutDisks_ = describeLeftOutDisks();
+    const std::uint64_t mended = unreadBefore - std::min(countUnreadStartBytes(disks), unreadBefore);
+    others.unreadableBytes -= std::min(mended, others.unreadableBytes);
     // Only then does the desktop show what the next window tells the user to open.
     search.unlockDisks();
   });
@@ -214,7 +222,6 @@ int recover_wizard::leaveSummary() {
     return leaveResultPage();
   }
   committed_ = true;
-  SearchNews others = news();
   if (result.isWhole()) result.blocked = others.takeBlockedFinds();
   showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions(others)}));
   return END;
