@@ -357,7 +357,18 @@ void recover_wizard::showNews() {
 void recover_wizard::showFinds() {
   pages_->showFinds(news());
   pages_->showProgress(news().share, search_->describeProgress());
+  showSearchHeading();
   updateNext();
+}
+
+void recover_wizard::showSearchHeading() {
+  const bool isRunning = news().progress == SearchNews::running;
+  const Common::WStringView title = catalogueTexts[isRunning ? Text::searchTitle : Text::searchEndedTitle];
+  HistoryEntry& page = *findPage(searchPage);
+  if (page.title == title) return;
+  page.title = title;
+  page.subtitle = catalogueTexts[isRunning ? Text::searchSubtitle : Text::searchEndedSubtitle];
+  updateHeader(page);
 }
 
 long recover_wizard::onWatch(FXObject*, FXSelector, void*) {

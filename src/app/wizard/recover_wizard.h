@@ -44,6 +44,7 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
   bool discardSearch();
   void showNews();
   void showFinds();
+  void showSearchHeading();
   Common::WString omissions(const SearchNews& seen) const;
   Common::WString adviceOnUncertainFinds() const;
 
