@@ -160,7 +160,9 @@ void RecoveryPages::setEndTexts(const SearchNews& news) {
   };
   stoppedText_->setText(choose(Text::searchStopped, Text::nothingRestoredYet));
   completeNothingText_->setText(choose(Text::nothingFound, Text::nothingRestored));
-  manualNothingText_->setText(choose(Text::nothingInChosenPlaces, Text::nothingRestoredYet));
+  const bool sawEverySector = news.method == undelete_class::complete && news.progress == SearchNews::finished;
+  manualNothingText_->setText(sawEverySector ? choose(Text::nothingInSearchedPlaces, Text::nothingRestoredInPlaces)
+                                             : choose(Text::nothingInChosenPlaces, Text::nothingRestoredYet));
 }
 
 void RecoveryPages::setUntouched(bool untouched) {
