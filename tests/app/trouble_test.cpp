@@ -60,7 +60,7 @@ TEST(TextConsole, IsToldToUseTheDesktop) {
 
 TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
   startInTrouble("overlap");
-  const std::string conflict = "Some partitions exclude one another";
+  const std::string conflict = "Not all partitions can come back together";
   pass({welcome, mode, search, conflict});
   see("Found, Older");
   press("Back");
