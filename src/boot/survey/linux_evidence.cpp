@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <boost/endian/buffers.hpp>
 
+#include "boot/detection/efi_loaders.h"
 #include "boot/detection/linux_names.h"
 #include "boot/grub/partition_root.h"
 #include "boot/linux_files/fs_spec_helper.h"
@@ -50,11 +51,27 @@ void takeFstab(Evidence& evidence, const LinuxSystems& systems, const LinuxSyste
   }
 }
 
+bool isStartedByUefi(const Evidence& evidence, const DiskPtr& disk) {
+  return std::ranges::any_of(evidence.finds(), [&](const PartitionPtr& find) {
+    return isOnDisk(find, disk) && !findEfiLoaders(*find).empty();
+  });
+}
+
+/// A menu that searches for the kernel's volume by its UUID still begins at "hd0,gpt2". On a disk that a BIOS starts,
+/// that may be left from another disk, and GRUB can do without a GPT there.
+void takeKindOfTable(Evidence& evidence, const MenuReferences::Entry& entry) {
+  const PartitionPtr& partition = entry.kernelPartition;
+  const bool isInGpt = entry.entry->rootLocation().scheme == Scheme::gpt;
+  if (isInGpt && partition && evidence.isFind(partition) && isStartedByUefi(evidence, partition->getDisk()))
+    evidence.claim(partition, {.isInGpt = true});
+}
+
 /// Where fstab goes by UUIDs, a kernel without an initrd still has to go by its root's entry.
 void takeMenu(Evidence& evidence, const LinuxSystems& systems, const MenuFile& file) try {
   const auto menu = openMenuFile(file);
   for (const MenuReferences::Entry& each : MenuReferences(systems, file.partition, *menu).entries) {
     claim(evidence, each.identifiedRoot, parsePartitionName(RestoreAnywhere::stripQuotes(each.root)));
+    takeKindOfTable(evidence, each);
   }
 } catch (const Common::Error& error) {
   traceFailure(error);

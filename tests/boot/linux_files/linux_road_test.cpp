@@ -184,6 +184,20 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   }
 }
 
+TEST(LinuxRoad, AWipedDiskGetsTheKindOfTableThatAMenuNamesBesideItsUuids) {
+  for (const std::string kind : {"gpt", "dos"}) {
+    RootDisk disk("label: " + kind + "\n,4M,U\n,8M,L\n");
+    disk.fillFat(1, {{"EFI/debian/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
+    disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"},
+                      {menuPath, "menuentry 'L' {\nset root='hd0," + std::string(kind == "gpt" ? "gpt2" : "msdos2") +
+                                     "'\nsearch --no-floppy --fs-uuid --set=root " + rootUuid +
+                                     "\nlinux /boot/vmlinuz root=UUID=" + rootUuid + " ro\n}\n"}});
+    disk.wipeTables();
+    expectSilence(recover({&disk}));
+    EXPECT_THAT(disk.table(), testing::HasSubstr("label: " + kind));
+  }
+}
+
 TEST(LinuxRoad, FstabFollowsAPartitionThatCameBackBeforeItsRoot) {
   SKIP_WITHOUT_LOOP_DEVICES();
   RootDisk disk("label: gpt\n,8M\n,4M\n");
