@@ -132,7 +132,7 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
     dc.fillRectangle(0, height - selectionBar, width, selectionBar);
   }
   paintTexts(dc, isChecked);
-  if (!view_.isFocused(*this)) return;
+  if (!view_.isFocused(*this) || !view_.marksCursor()) return;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
   dc.drawRectangle(2, stripe + 2, width - 5, height - stripe - 5);
 }

@@ -1,6 +1,7 @@
 #include "app/disks/fxq_lu_graph_view.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "app/disks/fxq_lu_graph_items.h"
 #include "platform/toolkit/fx_dc.h"
@@ -184,7 +185,12 @@ bool FXQLuGraphView::scrollByKey(std::uint32_t key) {
   return true;
 }
 
+void FXQLuGraphView::noteKeys() {
+  if (!std::exchange(usesKeys_, true)) update();
+}
+
 long FXQLuGraphView::onKeyPress(FXObject* sender, FXSelector selector, void* data) {
+  noteKeys();
   if (FXQBrowserView::onKeyPress(sender, selector, data)) return 1;
   if (!isEnabled()) return 0;
   const auto& event = *static_cast<const FXEvent*>(data);
@@ -200,6 +206,7 @@ long FXQLuGraphView::onKeyPress(FXObject* sender, FXSelector selector, void* dat
 /// The keys that go sideways stay here as a whole.
 long FXQLuGraphView::onKeyRelease(FXObject* sender, FXSelector selector, void* data) {
   const std::uint32_t key = static_cast<const FXEvent*>(data)->code;
+  if (key == KEY_Tab) noteKeys();  // by which the user came here
   if (key == KEY_Left || key == KEY_Right || key == KEY_KP_Left || key == KEY_KP_Right) return 1;
   return FXQBrowserView::onKeyRelease(sender, selector, data);
 }

@@ -34,6 +34,8 @@ class FXQLuGraphView : public FXQBrowserView {
   void paint(FXDC& dc, const FXRectangle& area) override;
   /// One that only shows takes the keys when there is something to scroll.
   bool canFocus() const override;
+  /// Only once the user goes by keys: before that, the frame looks like a choice.
+  bool marksCursor() const { return usesKeys_; }
 
   long onKeyPress(FXObject*, FXSelector, void*);
   long onKeyRelease(FXObject*, FXSelector, void*);
@@ -49,9 +51,11 @@ class FXQLuGraphView : public FXQBrowserView {
   Common::WString getItemText(const FXQBrowserViewItem& item) const override;
 
  private:
+  void noteKeys();
   void measureDisks();
   bool moveCursor(std::uint32_t key, std::uint32_t state);
   bool scrollByKey(std::uint32_t key);
 
   static inline int diskBoxWidth_ = 132;
+  bool usesKeys_ = false;
 };
