@@ -42,6 +42,7 @@ INSTANTIATE_TEST_SUITE_P(
         Trouble{"encrypted-disk", {welcome}, "the whole disk holds LUKS"},
         Trouble{"damaged-place", {welcome, mode, search, result}, "couldn't be read and may hide a partition"},
         Trouble{"overlap", {welcome, mode, search}, "“NEWER”, FAT32, 64 MB (on disk1.img from 33 MB to 97 MB)"},
+        Trouble{"unknown-data", {welcome, mode, search, result}, "disk1.img gets a new partition table (MBR)"},
         Trouble{"half-covered", {welcome, mode, search}, "it overlaps disk1.img1"},
         Trouble{"lost-btrfs", {welcome, mode, search}, "A lost Btrfs volume of 128 MB (on disk1.img from 65 MB)"},
         Trouble{"lost-btrfs", {welcome, mode, search}, "disk1.img, Btrfs, 128 MB"},
@@ -56,6 +57,19 @@ TEST(TextConsole, IsToldToUseTheDesktop) {
   EXPECT_THAT(
       outputOf("env -u DISPLAY -u WAYLAND_DISPLAY -u QT_QPA_PLATFORM SALVADEX_DISKS= " SALVADEX_PROGRAM " 2>&1"),
       testing::StartsWith("Salvadex needs a graphical desktop"));
+}
+
+TEST_F(InTrouble, NothingIsLeftToSearchWhereEverySectorWas) {
+  startInTrouble("nothing-lost");
+  pass({welcome});
+  press("Let me choose");
+  pass({mode});
+  see("Where shall the search look?");
+  type("space Return");
+  press("Complete");
+  pass({"How thorough shall the search be?", "The search has ended"});
+  see("Nothing was found in the places that you chose.");
+  EXPECT_FALSE(sees("let every sector be searched"));
 }
 
 TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
@@ -158,6 +172,7 @@ TEST_F(Commit, WritesABadFirstSectorAnewIfTheUserWantsIt) {
   see("the first sector of disk1.img can't be read, and will be written anew");
   press("Yes");
   see("Your partitions are back");
+  EXPECT_FALSE(sees("couldn't be read"));
 }
 
 TEST_F(Commit, TellsNoMoreOfABadFirstSectorThatWasWrittenAnew) {
