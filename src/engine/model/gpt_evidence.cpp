@@ -24,10 +24,21 @@ bool wasLogical(const LostVolume& volume) { return volume.standing == LostVolume
 /// The user hasn't said yet whether it or what a lost GPT names in its place comes back.
 bool isUndecided(const LostVolume& volume) { return volume.isContested && !volume.isChosen; }
 
+/// An MBR with a signature of its own has taken the place of the GPT's, which has none. Whatever is made for a
+/// partition fills that, give or take a last group that would hold little but its own tables: a shorter one was that
+/// MBR's.
+bool mayBeOfLaterMbr(const stddisk& disk, const LostVolume& volume, const GptSlot& entry) {
+  const LayoutState& asRead = disk.getLayout(layoutAsRead).state;
+  const std::uint64_t roundedOff = (8 << 20) / disk.sectorSize();
+  return asRead.isStrayGpt && !asRead.namesGpt && asRead.signature != 0 && isWhole(volume) &&
+         volume.end() + roundedOff <= entry.last;
+}
+
 /// Most disks have had a partition at the same start: it proves nothing if another one begins in the rest of the entry.
 bool bearsOut(const stddisk& disk, const LostVolume& volume, const GptSlot& entry) {
   if (!entry.inUse || volume.first != entry.first) return false;
   if (volume.standing == LostVolume::foreignWithoutEnd) return true;
+  if (mayBeOfLaterMbr(disk, volume, entry)) return false;
   const std::uint64_t rest = isWhole(volume) || volume.isChosen ? volume.end() : volume.first + 1;
   return volume.end() <= entry.last + 1 && std::ranges::none_of(disk.lostVolumes, [&](const LostVolume& other) {
            return (isWhole(other) || wasLogical(other)) && other.first >= rest && other.first <= entry.last;
