@@ -15,4 +15,5 @@ struct ForeignVolume {
   Common::WString kind;  // "LUKS", "Btrfs"
   Common::WString diskName;
   Obstacle obstacle = Obstacle::kind;
+  std::uint64_t lastUse = 0;  // in seconds since 1970; 0: it doesn't tell each one
 };

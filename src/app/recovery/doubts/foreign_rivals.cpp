@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "app/recovery/doubts/foreign_volumes.h"
+#include "app/recovery/doubts/hosts.h"
 #include "app/recovery/doubts/neighbours.h"
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
@@ -86,6 +88,11 @@ static void addVolumeThatItCutsOff(const Surroundings& around, FoundPartition& f
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   if (isInLastTable(around, find)) return;
   addVolumeThatItCutsOff(around, find);
+  for (const ForeignVolume& volume : around.foreignVolumes) {
+    if (!cameAfter(find, volume)) continue;
+    find.rivals.emplace_back(volume.start, volume.start + volume.length);
+    find.liesIn = volume.kind;
+  }
   // That a file once lay there, as some only tell, proves nothing. What lies in an LVM is mostly a part of it.
   const bool holdsFiles = resizer::IsDetailedType(find.details->fileSystem);
   // Swapping would destroy an encrypted volume for good. A swap area that took its place would have a neighbour.

@@ -14,7 +14,8 @@ std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& h
 bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note);
 
 /// Foreign volumes that lie in it where partitions do, and are no files there: either they or the find are older, and
-/// nothing tells which. What the table of a disk image names was a file, though that may be deleted.
+/// nothing tells which. What the table of a disk image names was a file, though that may be deleted. Those that it
+/// reaches out of are mostly older, but a lone find may have been a mistake.
 void addForeignRivals(const Surroundings& around, FoundPartition& find);
 
 /// An ext or XFS that has had the whole disk since finds were last used. It can often be repaired, unless they come

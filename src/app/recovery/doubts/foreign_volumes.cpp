@@ -79,7 +79,10 @@ static void add(Surroundings& around, OverwrittenVolumes& overwritten, const For
   const bool tellsLength = note.length != 0 || around.lengthOfLogicalAt(note.start) >= length;
   around.foreignVolumes.push_back(
       {around.disk.getNumber(), first, end - first, tellsLength, around.disk.sectorSize(), kind, {}, note.obstacle});
-  around.disk.getDeviceName(around.foreignVolumes.back().diskName);
+  ForeignVolume& volume = around.foreignVolumes.back();
+  around.disk.getDeviceName(volume.diskName);
+  // Others may tell only when they were made, or attached.
+  if (!note.isEncrypted && note.raid.last == 0) volume.lastUse = note.lastUse;
 }
 
 /// An ext volume that has lost its first superblock still holds its files. Anything else in its place is newer. In a
@@ -118,10 +121,16 @@ static bool endedBefore(const Surroundings& around, const ForeignVolume& volume,
   return host && host->volumeEnd() <= find.start;
 }
 
+bool cameAfter(const FoundPartition& find, const ForeignVolume& volume) {
+  const resizer::RaidUse use{.last = volume.lastUse};
+  return volume.tellsLength && find.start > volume.start && holds(volume, find.start) &&
+         find.volumeEnd() > volume.start + volume.length && use.isOlderThan(find.birth);
+}
+
 const ForeignVolume* foreignVolumeOver(const Surroundings& around, const FoundPartition& find) {
   const auto found = std::ranges::find_if(around.foreignVolumes, [&](const ForeignVolume& volume) {
     const bool beginsInFind = volume.start > find.start && volume.start < find.volumeEnd();
-    return (holds(volume, find.start) && !endedBefore(around, volume, find)) ||
+    return (holds(volume, find.start) && !endedBefore(around, volume, find) && !cameAfter(find, volume)) ||
            (volume.tellsLength && beginsInFind && holds(volume, find.volumeEnd()) &&
             volume.start + volume.length > find.start + find.length);
   });

@@ -13,6 +13,9 @@ void addForeignVolumes(Surroundings& around, OverwrittenVolumes& overwritten, bo
 /// A signature in a certain find, where partitions hardly begin, is a file's, or was moved along with the find. What
 /// it stands for ends there, too.
 const FoundPartition* certainHostOf(const Surroundings& around, const ForeignVolume& volume);
+/// Whether the find was made when the volume that it begins in was no longer in use, and ends behind it: no file there
+/// does both.
+bool cameAfter(const FoundPartition& find, const ForeignVolume& volume);
 /// One that lies wholly in the find may be a file there. One that reaches out of it is older or newer.
 const ForeignVolume* foreignVolumeOver(const Surroundings& around, const FoundPartition& find);
 

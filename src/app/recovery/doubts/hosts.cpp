@@ -72,6 +72,36 @@ static bool hasOutlived(const Surroundings& around, const FoundPartition& host, 
   return file && file->fileSize == 0;
 }
 
+/// Whether a partition in the table has taken a part of it since, but not its start.
+static bool isGone(const Surroundings& around, const FoundPartition& host) {
+  return host.doubt == FoundPartition::Doubt::overlapsPartition && !around.partitionAt(host.start) &&
+         std::ranges::any_of(around.partitions, [&](const holder* item) {
+           return item->first > host.start && item->first < host.volumeEnd();
+         });
+}
+
+/// Whether nothing tells if the find was lost with the host, as a file there, or has taken its place.
+static bool mayHaveReplaced(const Surroundings& around, const FoundPartition& find, const FoundPartition& host) {
+  const resizer::RaidUse findUsed{.last = find.lastWrite}, hostUsed{.last = host.lastWrite};
+  const bool isInDoubt = host.doubt == FoundPartition::Doubt::inForeignVolume && host.isNoFile;
+  const bool isReplaced = isGone(around, host) || (isInDoubt && hostUsed.isOlderThan(find.birth));
+  if (!isReplaced || !isSound(host) || !isSound(find) || around.looksLikeFile(find) || around.isGuest(find) ||
+      findUsed.isOlderThan(host.lastWrite)) {
+    return false;
+  }
+  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
+  return !file || file->fileSize == 0 || (file->offset != 0 && !file->isInDiskImage);
+}
+
+void addGoneHost(const Surroundings& around, FoundPartition& find) {
+  const FoundPartition* gone = around.findAround(find.start, [&](const FoundPartition& host) {
+    return mayHaveReplaced(around, find, host) && !hasOutlived(around, host, find);
+  });
+  if (!gone) return;
+  find.rivals.emplace_back(gone->start, gone->volumeEnd());
+  find.liesIn = resizer::nameOfType(gone->details->fileSystem);
+}
+
 const FoundPartition* doubtfulHostOf(const Surroundings& around, const OverwrittenVolumes& overwritten,
                                      const FoundPartition& find) {
   return around.findAround(find.start, [&](const FoundPartition& host) {
@@ -87,6 +117,7 @@ const FoundPartition* doubtfulHostOf(const Surroundings& around, const Overwritt
     const bool isLvm = host.details->fileSystem == resizer::FSType::lvm;
     return around.isGuest(find) || (isLvm && isLogicalVolume(around, find, host.start, host.volumeLength)) ||
            isSwapFileIn(around, host, find) || isImageIn(around, host, find) ||
-           (!host.isCertain() && !isOlder && (isSound(host) || around.looksLikeFile(find)));
+           (!host.isCertain() && !isOlder && !mayHaveReplaced(around, find, host) &&
+            (isSound(host) || around.looksLikeFile(find)));
   });
 }
