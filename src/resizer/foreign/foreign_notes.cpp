@@ -16,6 +16,7 @@
 #include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/guest_table.h"
 #include "resizer/foreign/lost_boot_record.h"
+#include "resizer/foreign/lost_superblock.h"
 #include "resizer/foreign/read_sectors.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/framework/journal_copy.h"
@@ -239,11 +240,12 @@ Measure measureExtBySpare(const Superblock& super) {
 
 using FormerVolume = std::optional<ForeignNotes::Volume>;
 
-/// By the spare superblock there, which tells when the volume was made or last repaired, if the folder that holds all
-/// files is still where its first group begins. Without that, a repair brings little back.
+/// By the spare superblock there, which tells when the volume was made or last repaired, and the folder that holds all
+/// files, if that is still where its first group begins. Without it, a repair brings little back.
 FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   constexpr std::size_t blockShift = 24, lastWrite = 48, inodeSize = 88, compatible = 92, incompatible = 96,
                         inodeTable = 8;
+  constexpr std::size_t timesOfFolder[] = {8, 12, 16};  // read, changed, written
   constexpr std::uint64_t hasJournal = 0x4, hasExtents = 0x40, typeOfFile = 0xF000, folder = 0x4000;
   const Superblock start{disk, Common::ByteView({}), 0};
   const std::string sector = start.readBehind(place);
@@ -256,14 +258,18 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   if (group.size() < pieceSize) return std::nullopt;
   const std::uint64_t table = Common::ByteView(group.data(), pieceSize).at<le32>(inodeTable)->value();
   const std::string root = start.readBehind(table * blockSize + spare.number<le16>(inodeSize));
-  const auto mode = Common::ByteView(root.data(), root.size()).at<le16>(0);
-  if (!mode || (mode->value() & typeOfFile) != folder) return std::nullopt;
+  const Common::ByteView inode(root.data(), root.size());
+  if (root.size() < 128 || (inode.at<le16>(0)->value() & typeOfFile) != folder) return std::nullopt;
+  std::uint64_t lastUse = spare.number<le32>(lastWrite);
+  for (const std::size_t time : timesOfFolder) {
+    lastUse = std::max<std::uint64_t>(lastUse, inode.at<le32>(time)->value());
+  }
   const char* signature = spare.number<le32>(incompatible) & hasExtents ? "ext4"
                           : spare.number<le32>(compatible) & hasJournal ? "ext3"
                                                                         : "ext2";
   return ForeignNotes::Volume{.length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
                               .kind = kindOf(signature),
-                              .lastUse = spare.number<le32>(lastWrite)};
+                              .lastUse = lastUse};
 }
 
 /// The length in bytes that an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
@@ -432,12 +438,16 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     volumes.push_back({.length = sectors, .kind = kind, .obstacle = Obstacle::sectorSize});
   }
   if (std::ranges::count(volumes, 0u, &Volume::start) != 0) return;
-  // Where the second group of an ext volume begins that has blocks of 4 KiB, of 2 KiB, or of 1 KiB as small ones do.
-  constexpr std::uint64_t spareSuperblocks[] = {128 << 20, 32 << 20, (8 << 20) + 1024};
-  for (const std::uint64_t place : spareSuperblocks) {
-    if (const FormerVolume ext = findFormerExt(disk, place)) formerVolumes.push_back(*ext);
+  // The first groups with a spare superblock. Small volumes have blocks of 1 KiB, and one in front of the first group.
+  for (const std::uint64_t blockSize : {4096, 2048, 1024}) {
+    for (const std::uint64_t group : {1, 3, 5, 7}) {
+      const std::uint64_t place = group * 8 * blockSize * blockSize + (blockSize == 1024 ? blockSize : 0);
+      if (const FormerVolume ext = findFormerExt(disk, place)) formerVolumes.push_back(*ext);
+    }
   }
   if (const FormerVolume xfs = findFormerXfs(disk)) formerVolumes.push_back(*xfs);
+  if (const auto other = findVolumeWithoutSuperblock(disk))
+    formerVolumes.push_back({.length = other->length, .kind = kindOf(other->signature), .lastUse = other->lastUse});
   if (const auto own = findVolumeWithoutBootRecord(disk)) {
     formerVolumes.push_back(
         {.length = own->length, .kind = Common::toUtf8(nameOfType(own->type)), .lastUse = own->lastUse});

@@ -1,9 +1,13 @@
 #include "resizer/foreign/lost_boot_record.h"
 
+#include <algorithm>
 #include <cstring>
+#include <string_view>
 #include <utility>
 
 #include "fdisk/buffer.h"
+#include "resizer/fat/layout.h"
+#include "resizer/foreign/read_sectors.h"
 #include "resizer/framework/boot_record.h"
 #include "resizer/recognition.h"
 
@@ -30,6 +34,61 @@ class RepairedDisk : public Fdisk::SimpleDisk {
   const Fdisk::AlignedBuffer& firstSector_;
 };
 
+/// Media, and marks that no chain has.
+bool beginsLikeFat32(std::string_view table) {
+  constexpr std::string_view marks = "\xFF\xFF\xFF";
+  return static_cast<std::uint8_t>(table[0]) >= 0xF0 && table.substr(1, 2) == marks.substr(1) &&
+         (table[3] & 0xF) == 0xF && table.substr(4, 3) == marks;
+}
+
+/// What a FAT32 had in sector 0 that has lost the copy with it, to a bad physical sector. Its two tables tell, if the
+/// first begins in front of where any partition does.
+bool rebuildFat32(Fdisk::SimpleDisk& disk, std::byte* record) {
+  constexpr std::uint64_t firstPartition = 63, largestCluster = 128, mostRoundedUp = 256, compared = 8;
+  const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
+  const std::uint64_t first = std::max<std::uint64_t>(4096 / size, 1);
+  const std::string front = readSectors(disk, first * size, (firstPartition - first) * size);
+  std::uint64_t table = 0;
+  while (table < front.size() && !beginsLikeFat32(std::string_view(front).substr(table))) table += size;
+  if (table >= front.size() || sectors > UINT32_MAX) return false;
+  const std::string_view start = std::string_view(front).substr(table, compared);
+  const std::uint64_t reserved = first + table / size;
+  for (std::uint64_t cluster = 1; cluster <= largestCluster; cluster *= 2) {
+    const std::uint64_t shortest = (sectors - reserved) * 4 / (cluster * size + 8);
+    const std::string read = readSectors(disk, (reserved + shortest) * size, mostRoundedUp * size);
+    for (std::uint64_t place = 0; place < read.size(); place += size) {
+      if (std::string_view(read).substr(place, compared) != start) continue;
+      Fat::BootSector boot{};
+      boot.jump = 0xEB;
+      boot.sectorSize = static_cast<std::uint16_t>(size);
+      boot.clusterSectors = static_cast<std::uint8_t>(cluster);
+      boot.reservedSectors = static_cast<std::uint16_t>(reserved);
+      boot.tableCount = 2;
+      boot.media = static_cast<std::uint8_t>(start[0]);
+      boot.sectorCount = static_cast<std::uint32_t>(sectors);
+      boot.fat32.tableSectors = static_cast<std::uint32_t>(shortest + place / size);
+      boot.fat32.rootCluster = 2;
+      boot.signature = 0xAA55;
+      std::memcpy(record, &boot, sizeof boot);
+      return true;
+    }
+  }
+  return false;
+}
+
+/// Nothing when its folders are lost or don't tell when it was used, either.
+std::optional<VolumeWithoutBootRecord> readWith(const Fdisk::AlignedBuffer& record, std::uint32_t type,
+                                                Fdisk::SimpleDisk& disk) {
+  RepairedDisk repaired(disk, record);
+  GenericPartitionInfo volume;
+  volume.drive = &repaired;
+  volume.size = disk.lastSector() + 1;
+  volume.candidates = 1u << type;
+  if (ProbePartition(volume).failed() || volume.type != type || HasLostItsFolders(volume)) return std::nullopt;
+  const std::uint64_t lastUse = FindLastWrite(volume).value_or(0);
+  return lastUse ? std::optional(VolumeWithoutBootRecord{type, volume.fileSystemSize, lastUse}) : std::nullopt;
+}
+
 }  // namespace
 
 std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk) {
@@ -42,16 +101,10 @@ std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::Simple
     if (place > disk.lastSector() || disk.io(IoOp::Read, place, copy.data(), 1).failed()) continue;
     std::memcpy(&record, copy.data(), sizeof record);
     if (!record.isValid() || record.backupSector(type) != place) continue;
-    RepairedDisk repaired(disk, copy);
-    GenericPartitionInfo volume;
-    volume.drive = &repaired;
-    volume.size = disk.lastSector() + 1;
-    volume.candidates = 1u << type;
-    if (ProbePartition(volume).failed() || volume.type != type || HasLostItsFolders(volume)) continue;
-    if (const std::uint64_t lastUse = FindLastWrite(volume).value_or(0))
-      return VolumeWithoutBootRecord{type, volume.fileSystemSize, lastUse};
+    if (const auto volume = readWith(copy, type, disk)) return volume;
   }
-  return std::nullopt;
+  Fdisk::AlignedBuffer record(disk.sectorSize());
+  return rebuildFat32(disk, record.data()) ? readWith(record, FSType::fat32, disk) : std::nullopt;
 }
 
 }  // namespace resizer

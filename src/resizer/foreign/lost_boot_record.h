@@ -1,5 +1,5 @@
 // A volume of Windows that has had the whole disk and lost its boot record to a table. The copy of that still leads to
-// its files.
+// its files, as do the tables of a FAT32.
 #pragma once
 
 #include <cstdint>

@@ -2472,6 +2472,45 @@ TEST(UnreadableStart, HidesNoVolumeThatHasTheWholeDisk) {
   }
 }
 
+/// All that tells of the volume in front has gone with the first physical sector.
+TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
+  const Step lvm = shell(
+      "put() { printf \"$2\" | dd of=$disk bs=1 seek=$1 conv=notrunc; }; put 4100 ' LVM2 x[5A%%r0N*>\\1'; "
+      "put 4120 '\\0\\20'; put 4136 '\\0\\2'; put 4144 '\\0\\1'; "
+      "put 4608 'logical_volumes {\\n}\\ncreation_time = 1500000000\\n'");
+  const Step fatWithFile = [](DiskImage& disk) { build(disk, {at(0, 200, fat32), fileInFat(0, 1700000000)}); };
+  const Step wholeDisk[] = {at(0, 200, ext4),
+                            at(0, 200, "mke2fs -q -b 2048"),
+                            at(0, 200, "mke2fs -q -b 1024"),
+                            at(0, 200, f2fs),
+                            fatWithFile,
+                            lvm};
+  for (const Step& make : wholeDisk) {
+    SCOPED_TRACE(&make - wholeDisk);
+    DiskImage disk(diskSectors), before(diskSectors);
+    build(disk, {at(41, 50, oldExt4), at(100, 20, swap), make});
+    before.put(disk, 0);
+    setenv("SALVADEX_FAULTS", badPhysicalSector.c_str(), 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_EQ(describe(search), "41+50 100+20");
+    EXPECT_FALSE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_TRUE(changedSectors(before, disk).empty());
+  }
+}
+
+TEST(UnreadableStart, GivesBackWhatCameAfterAVolumeThatHadTheWholeDisk) {
+  DiskImage disk(diskSectors);
+  build(disk, {at(0, 200, oldExt4), at(60, 60, ext4), at(120, 20, swap)});
+  setenv("SALVADEX_FAULTS", badPhysicalSector.c_str(), 1);
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  setenv("SALVADEX_FAULTS", "", 1);
+  EXPECT_TRUE(queueChosenPartitions(search.finds));
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "dos 1:60+60 2:120+20");
+}
+
 TEST(UnreadableStart, HidesNoDynamicDisk) {
   DynamicDisks group;
   DiskImage& disk = group.image(group.add(false, diskSectors));

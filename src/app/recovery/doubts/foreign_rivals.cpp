@@ -121,11 +121,32 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   }
 }
 
+static bool hasPartitions(const Surroundings& around) {
+  return !std::ranges::all_of(around.partitions, [](const holder* item) { return isReservedByWindows(*item); });
+}
+
+/// A first sector that can't be read may have been that of a volume which has the whole disk, unless something came
+/// after that.
+static bool mayBeInUse(const Surroundings& around, const std::vector<FoundPartition*>& finds,
+                       const ForeignNote& volume) {
+  // What an LVM holds is newer than that.
+  const bool isLvm = volume.kind == Common::toUtf8(resizer::nameOfType(resizer::FSType::lvm));
+  const resizer::RaidUse used{.last = volume.lastUse};
+  const auto cameAfterIt = [&](const FoundPartition* f) {
+    return f->isCertain() && used.isOlderThan(f->birth != 0 ? f->birth : f->lastWrite) &&
+           !(isLvm && isLogicalVolume(around, *f, volume.start, volume.length));
+  };
+  return around.layout().state.isStartUnread && !hasPartitions(around) && std::ranges::none_of(finds, cameAfterIt);
+}
+
 void addFormerVolume(const Surroundings& around, const std::vector<FoundPartition*>& finds) {
   const auto last = std::ranges::max_element(around.notes.formerVolumes, {}, &ForeignNote::lastUse);
   if (last == around.notes.formerVolumes.end()) return;
+  const bool mayLive = mayBeInUse(around, finds, *last);
   // By the last write: an image that was written to a partition has an old birth, too.
-  const auto isOlder = [&](const FoundPartition* f) { return f->lastWrite + resizer::RaidUse::day < last->lastUse; };
+  const auto isOlder = [&](const FoundPartition* f) {
+    return mayLive || f->lastWrite + resizer::RaidUse::day < last->lastUse;
+  };
   const auto tellsNoTime = [](const FoundPartition* f) { return f->lastWrite == 0; };
   const auto tellsOnlyFiles = [&](const FoundPartition* f) {  // old photos may be on a new stick
     const std::uint32_t type = f->details->fileSystem;
@@ -137,11 +158,10 @@ void addFormerVolume(const Surroundings& around, const std::vector<FoundPartitio
     return f->isCertain() && f->rivals.empty() && f->start < last->length && isOlder(f) &&
            !isNamedByLostGpt(around, *f);
   });
-  const auto isReserved = [](const holder* partition) { return isReservedByWindows(*partition); };
   const auto isNewer = [&](const FoundPartition* f) { return f->isCertain() && !isOlder(f); };
-  if (!std::ranges::all_of(around.partitions, isReserved) || std::ranges::any_of(finds, isNewer)) {
+  if (hasPartitions(around) || std::ranges::any_of(finds, isNewer)) {
     std::erase_if(older, tellsOnlyFiles);
-  } else if (std::ranges::all_of(older, tellsNoTime)) {
+  } else if (!mayLive && std::ranges::all_of(older, tellsNoTime)) {
     older.clear();
   }
   for (FoundPartition* find : older) {

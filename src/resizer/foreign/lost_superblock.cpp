@@ -1,0 +1,94 @@
+#include "resizer/foreign/lost_superblock.h"
+
+#include <algorithm>
+#include <array>
+#include <boost/endian/buffers.hpp>
+#include <charconv>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "common/byte_view.h"
+#include "common/rounding.h"
+#include "resizer/foreign/read_sectors.h"
+
+namespace resizer {
+
+namespace {
+
+using namespace std::string_view_literals;
+using le16 = boost::endian::little_uint16_buf_t;
+using le32 = boost::endian::little_uint32_buf_t;
+using le64 = boost::endian::little_uint64_buf_t;
+
+constexpr std::uint64_t blockSize = 4096;
+
+Common::ByteView viewOf(const std::string& bytes) { return Common::ByteView(std::as_bytes(std::span(bytes))); }
+
+/// When the root folder was last used, if a block there holds it; else 0.
+std::uint64_t readF2fsFolderUse(Fdisk::SimpleDisk& disk, std::uint64_t block, std::uint32_t number) {
+  constexpr std::size_t ownNumber = 4072, ownFile = 4076;  // behind what the block holds
+  constexpr std::size_t times[] = {32, 40, 48};            // read, changed, written
+  constexpr std::uint64_t typeOfFile = 0xF000, folder = 0x4000;
+  const std::string inode = readSectors(disk, block * blockSize, blockSize);
+  if (block == 0 || inode.size() < blockSize) return 0;
+  const Common::ByteView bytes = viewOf(inode);
+  if (bytes.at<le32>(ownNumber)->value() != number || bytes.at<le32>(ownFile)->value() != number ||
+      (bytes.at<le16>(0)->value() & typeOfFile) != folder) {
+    return 0;
+  }
+  std::uint64_t latest = 0;
+  for (const std::size_t place : times) latest = std::max(latest, bytes.at<le64>(place)->value());
+  return latest;
+}
+
+/// By the second superblock. Two tables in turn tell where the root folder is.
+std::optional<VolumeWithoutSuperblock> findF2fs(Fdisk::SimpleDisk& disk) {
+  constexpr std::size_t super = 1024, blocks = 36, nodeTable = 84, rootFolder = 96, entrySize = 9, address = 5;
+  constexpr std::uint64_t blocksInSegment = 512;
+  const std::string second = readSectors(disk, blockSize, blockSize);
+  if (second.size() < blockSize || !std::string_view(second).substr(super).starts_with("\x10\x20\xF5\xF2"))
+    return std::nullopt;
+  const Common::ByteView bytes = viewOf(second);
+  const std::uint64_t table = bytes.at<le32>(super + nodeTable)->value();
+  const std::uint32_t root = bytes.at<le32>(super + rootFolder)->value();
+  std::uint64_t lastUse = 0;
+  for (const std::uint64_t copy : {table, table + blocksInSegment}) {
+    const std::string entries = readSectors(disk, copy * blockSize, blockSize);
+    const auto block = viewOf(entries).at<le32>(std::uint64_t{root} * entrySize + address);
+    if (block) lastUse = std::max(lastUse, readF2fsFolderUse(disk, block->value(), root));
+  }
+  if (lastUse == 0) return std::nullopt;
+  const std::uint64_t perBlock = std::max<std::uint64_t>(blockSize / disk.sectorSize(), 1);
+  const std::uint64_t count = std::min(bytes.at<le64>(super + blocks)->value(), (disk.lastSector() + 1) / perBlock);
+  return VolumeWithoutSuperblock{"f2fs", count * perBlock, lastUse};
+}
+
+/// By the text that describes its group. That notes only when the group was changed.
+std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
+  constexpr std::size_t magic = 4, ownPlace = 24, textPlace = 40, textSize = 48;
+  constexpr std::uint64_t mostRead = 1 << 20;
+  const std::string header = readSectors(disk, blockSize, blockSize);
+  if (header.size() < blockSize || !std::string_view(header).substr(magic).starts_with(" LVM2 x[5A%r0N*>"))
+    return std::nullopt;
+  const Common::ByteView bytes = viewOf(header);
+  const std::uint64_t place = bytes.at<le64>(textPlace)->value(), size = bytes.at<le64>(textSize)->value();
+  if (bytes.at<le64>(ownPlace)->value() != blockSize || place > mostRead || size > mostRead) return std::nullopt;
+  const std::string text =
+      readSectors(disk, blockSize + place, Common::roundUp(size, std::uint64_t{disk.sectorSize()}));
+  constexpr std::string_view name = "\ncreation_time = ";
+  const std::size_t found = text.find(name);
+  std::uint64_t lastUse = 0;
+  if (found != text.npos) std::from_chars(text.data() + found + name.size(), text.data() + text.size(), lastUse);
+  if (lastUse == 0 || text.find("logical_volumes {") == text.npos) return std::nullopt;
+  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, lastUse};
+}
+
+}  // namespace
+
+std::optional<VolumeWithoutSuperblock> findVolumeWithoutSuperblock(Fdisk::SimpleDisk& disk) {
+  const auto f2fs = findF2fs(disk);
+  return f2fs ? f2fs : findLvm(disk);
+}
+
+}  // namespace resizer

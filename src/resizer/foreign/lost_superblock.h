@@ -1,0 +1,21 @@
+// An F2FS or LVM that has had the whole disk and lost the disk's first 4 KiB. What it keeps behind them still tells of
+// it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "fdisk/simple_disk.h"
+
+namespace resizer {
+
+struct VolumeWithoutSuperblock {
+  const char* signature;  // libblkid's name
+  std::uint64_t length;   // in sectors
+  std::uint64_t lastUse;  // in seconds since 1970
+};
+
+/// Nothing for an F2FS without its root folder, nor for an LVM without volumes.
+std::optional<VolumeWithoutSuperblock> findVolumeWithoutSuperblock(Fdisk::SimpleDisk& disk);
+
+}  // namespace resizer
