@@ -2109,6 +2109,42 @@ TEST_F(GroupWithAPast, CanStillBeChangedAfterADiskHasTurnedUpWithADamagedNumberO
   EXPECT_EQ(disks.read().checkChangeable().code(), 0u);
 }
 
+TEST_F(GroupWithAPast, WritesNoDiskThatOnlyAnotherOneKnowsBeforeAVolumeOfThatOneNeedsIt) {
+  makeGroup(3);
+  const std::string third = disks.read().findDiskById(3)->diskGuid;
+  keepOnly({2, 3});
+  make(LdmVolType::Spanned, 600, {2, 3});
+  keepOnly({1});
+  const auto removeThird = [&] {
+    std::vector<Fdisk::SimpleDisk*> there;
+    for (const auto& [id, sectors] : disks.sectors()) there.push_back(sectors);
+    CoreBench core(there);
+    const LdmDiskGroup group = disks.read();
+    const std::uint32_t id = std::ranges::find(group.disks, third, &LdmDisk::diskGuid)->id;
+    return CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, id); });
+  };
+  const auto isWritten = [&] {
+    Database database;
+    EXPECT_EQ(readDatabase(disks.image(1), mbrPrivHeadSector, database).code(), 0u);
+    return database.records.findDiskByGuid(third) != nullptr;
+  };
+  EXPECT_EQ(removeThird(), 0u);
+  EXPECT_FALSE(isWritten());
+
+  keepOnly({1, 2});
+  store(1);
+  EXPECT_FALSE(isWritten());
+  EXPECT_EQ(removeThird(), Fdisk::ErrorCode::ldmDiskNotEmpty);
+  store(2);
+  EXPECT_TRUE(isWritten());
+  EXPECT_EQ(removeThird(), Fdisk::ErrorCode::ldmDiskNotEmpty);
+  for (const LdmVolume& volume : disks.read().volumes()) {
+    if (volume.volType == LdmVolType::Spanned) remove(volume.rid);
+  }
+  EXPECT_EQ(removeThird(), 0u);
+  EXPECT_FALSE(isWritten());
+}
+
 TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpWithItsOtherDisk) {
   for (const bool getsAnother : {false, true}) {
     const Volume mirror = makeUnevenMirror();

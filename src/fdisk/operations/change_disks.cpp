@@ -130,10 +130,16 @@ void makeDiskBasic(Computer& computer, std::uint32_t diskId) {
   addGroups(locker, *driver);
   Parameters parameters;
   parameters.set(Keys::diskId, diskId);
-  changeWholeDisk(locker, diskId, [&] {
+  const auto leave = [&] {
     throwIfFailed(driver->RemoveDisks(&computer.driverFactory(), computer.disks(), {}, parameters));
     throwIfFailed(driver->Commit());
-  });
+  };
+  // Of one that is missing, only its group knows.
+  if (driver->GetOwnDisks().contains(diskId)) {
+    changeDisks(locker, leave);
+  } else {
+    changeWholeDisk(locker, diskId, leave);
+  }
 }
 
 }  // namespace Fdisk::Operation

@@ -28,7 +28,7 @@ void initialiseDisk(Computer& computer, std::uint32_t diskId, Scheme scheme);
 /// Each partition of the disk becomes a volume of a disk group. Throws.
 void makeDiskDynamic(Computer& computer, std::uint32_t diskId, const Common::Guid& group = {});
 
-/// Takes a dynamic disk without volumes out of its group. Throws.
+/// Takes a dynamic disk without volumes out of its group, which may be a missing one. Throws.
 void makeDiskBasic(Computer& computer, std::uint32_t diskId);
 
 /// The same frame for a change that takes everything off the disk: refused while the running system uses any of it.

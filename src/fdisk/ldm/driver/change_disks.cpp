@@ -169,8 +169,10 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
       if (PSDriver* tables = factory.findDriver(scheme)) tables_.insert(tables);
     }
   }
-  if (isReal) leaving_.push_back(disk);
+  const bool isThere = disk.diskType != LdmDiskType::Missing;
+  if (isReal && isThere) leaving_.push_back(disk);
   takeOver(*group, std::move(changed), isReal && !isForgotten && (!staysAsCopy || hasLostVolumes));
+  if (!isThere) return;
   disk.diskType = LdmDiskType::Basic;
   computer_.others.push_back(std::move(disk));
 }

@@ -285,18 +285,15 @@ void askDisksOfRaid5(LdmDiskGroup& group, const Records& stored, const std::vect
   }
 }
 
-/// A group that doesn't know all disks of a volume can't take it back. What another system has cleared is missing.
+/// A group that doesn't know all disks of a volume can't take it back. What another system has cleared is missing. Its
+/// record comes with the volume (adoptOwnVolumes).
 void addUnknownPartners(LdmDiskGroup& group) {
   std::set<std::string> guids;
   for (const LdmDisk& disk : group.disks)
     guids.insert(disk.past.unknownPartners.begin(), disk.past.unknownPartners.end());
   for (const std::string& guid : guids) {
-    const DiskFields fields{.DiskGuid = {guid}};
-    const std::uint64_t rid = group.takeRid();
-    // To look for a free name would take too long where a hostile database names thousands.
-    group.records.add({.rid = rid, .name = "Disk" + std::to_string(rid), .fields = fields});
-    group.disks.push_back(makeMissingDisk(group, fields));
-    group.disks.back().diskRid = rid;
+    group.disks.push_back(makeMissingDisk(group, {.DiskGuid = {guid}}));
+    group.disks.back().diskRid = group.takeRid();
   }
 }
 

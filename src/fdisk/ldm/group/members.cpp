@@ -119,7 +119,8 @@ bool hasSubdisks(const LdmDiskGroup& group, std::uint64_t diskRid) {
 
 /// Whether a stalled disk has volumes with this one. It can't come back to a group that doesn't know all their disks.
 bool isPartnerOfStalled(const LdmDiskGroup& group, std::uint64_t diskRid) {
-  return std::ranges::any_of(group.disks, [&](const LdmDisk& disk) { return disk.past.partners.contains(diskRid); });
+  return !group.records.findRecordByRid(diskRid) ||  // only such a disk has told of it
+         std::ranges::any_of(group.disks, [&](const LdmDisk& disk) { return disk.past.partners.contains(diskRid); });
 }
 
 }  // namespace
@@ -248,7 +249,10 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
 }
 
 Common::Error removeDiskFromGroup(LdmDiskGroup& group, std::uint64_t diskRid) {
-  if (hasSubdisks(group, diskRid)) return ldmError(ErrorCode::ldmDiskNotEmpty, "ConvertDiskToBasic: Disk is not empty");
+  const LdmDisk* asked = group.findDiskByRid(diskRid);
+  const bool isMissing = asked && asked->diskType == LdmDiskType::Missing;
+  if (hasSubdisks(group, diskRid) || (isMissing && isPartnerOfStalled(group, diskRid)))
+    return ldmError(ErrorCode::ldmDiskNotEmpty, "ConvertDiskToBasic: Disk is not empty");
   return edit(group, [&](LdmDiskGroup& changed) {
     LdmDisk* leaving = changed.findDiskByRid(diskRid);
     if (leaving && isPartnerOfStalled(changed, diskRid)) {

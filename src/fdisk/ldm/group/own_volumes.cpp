@@ -33,6 +33,15 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
   });
 }
 
+/// Of a disk that the group has only heard of from one that was used apart.
+void addMissingRecord(LdmDiskGroup& group, const LdmDisk& disk) {
+  if (group.records.findRecordByRid(disk.diskRid)) return;
+  // To look for a free name would take too long where a hostile database names thousands.
+  group.records.add({.rid = disk.diskRid,
+                     .name = "Disk" + std::to_string(disk.diskRid),
+                     .fields = DiskFields{.DiskGuid = {disk.diskGuid}}});
+}
+
 }  // namespace
 
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
@@ -214,6 +223,7 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
       };
       const bool isOld = type == LdmVolType::Raid5 &&
                          (disk.diskType == LdmDiskType::Dynamic || std::ranges::any_of(group.disks, callsItOld));
+      addMissingRecord(group, disk);
       const std::uint64_t pieceRid =
           addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
       if (isOld || ownVolumes.lacksData(plex)) {
