@@ -539,6 +539,15 @@ TEST_F(GroupWithAPast, KeepsTheBetterHalfOfAMirrorThatWasGivenUpWhileItWasAway) 
   EXPECT_TRUE(disks.read().findDiskById(1)->past.hasOwnData());
 }
 
+void putDatabase(DiskImage& image, Database& database) {
+  const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
+  ASSERT_EQ(packRecords(database.records, slots).code(), 0u);
+  countRecords(database.records, database.vmdb);
+  std::vector<std::byte> area = drawVblkArea(database.records, database.vblkArea, slots);
+  std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
+  ASSERT_EQ(writeSectors(image, database.vblkAreaStart, area).code(), 0u);
+}
+
 /// Another system stores the group of the disks that are there, and numbers no stores. It notes that all others are
 /// old, or leaves that for later. It may have changed the group.
 void storeElsewhere(DynamicDisks& disks, bool marksOthers = true, const LdmDiskGroup* changed = nullptr) {
@@ -568,14 +577,9 @@ void storeElsewhere(DynamicDisks& disks, bool marksOthers = true, const LdmDiskG
         half.LogComId = store;
       }
     }
-    const std::uint32_t slots = database.vmdb.lastVblkIndex.value();
-    ASSERT_EQ(packRecords(database.records, slots).code(), 0u);
-    countRecords(database.records, database.vmdb);
     database.vmdb.committedLogId = database.vmdb.pendingLogId = store;
     database.vmdb.timestamp = now;
-    std::vector<std::byte> area = drawVblkArea(database.records, database.vblkArea, slots);
-    std::memcpy(area.data(), &database.vmdb, sizeof database.vmdb);
-    ASSERT_EQ(writeSectors(disks.image(disk.id), database.vblkAreaStart, area).code(), 0u);
+    putDatabase(disks.image(disk.id), database);
   }
 }
 
@@ -2143,6 +2147,44 @@ TEST_F(GroupWithAPast, WritesNoDiskThatOnlyAnotherOneKnowsBeforeAVolumeOfThatOne
   }
   EXPECT_EQ(removeThird(), 0u);
   EXPECT_FALSE(isWritten());
+}
+
+TEST_F(GroupWithAPast, BringsNoVolumeBackWithAColumnInTheDatabaseOfAMember) {
+  makeGroup(3);
+  const Volume raid = make(LdmVolType::Raid5, 1024, {1, 2, 3});
+  const LdmDisk first = *disks.read().findDiskById(1);
+  keepOnly({1});
+  remove(raid.rid);
+  keepOnly({2, 3});
+  store(2);
+  for (const std::uint32_t id : {2, 3}) {
+    Database own;
+    ASSERT_EQ(readDatabase(disks.image(id), mbrPrivHeadSector, own).code(), 0u);
+    for (const Vblk* piece : own.records.childrenOf(*own.records.findDiskByGuid(first.diskGuid))) {
+      own.records.fieldsOf<SubdiskFields>(piece->rid)->Start = first.pubLen();
+    }
+    putDatabase(disks.image(id), own);
+  }
+  keepOnly({1});
+  store(1);
+  keepOnly({1, 2, 3});
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(2)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+}
+
+TEST_F(GroupWithAPast, FillsNoColumnInTheDatabaseOfAMember) {
+  makeGroup(3);
+  const Volume raid = make(LdmVolType::Raid5, 1024, {1, 2, 3});
+  LdmDiskGroup group = disks.read();
+  const LdmDisk& first = *group.findDiskById(1);
+  for (const Vblk* piece : group.records.childrenOf(*group.records.findRecordByRid(first.diskRid))) {
+    auto& place = *group.records.fieldsOf<SubdiskFields>(piece->rid);
+    place.Start = first.pubLen();
+    place.Flags |= SubdiskFields::waitsForRebuild;
+  }
+  ASSERT_EQ(ReactivateVolume(group, raid.rid).code(), 0u);
+  EXPECT_NE(storeDatabase(group, disks.sectors()).code(), 0u);
+  EXPECT_TRUE(isThere(raid));
 }
 
 TEST_F(GroupWithAPast, BringsNoPartOfAHalfThatWasGivenUpWithItsOtherDisk) {

@@ -33,6 +33,16 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
   });
 }
 
+/// Where a member had a column of a volume that it has deleted, somebody's partition may lie by now, and a forged one
+/// may lead into the database. On other disks, the place is what they have, or nobody can tell.
+bool isInRegionForVolumes(const LdmDisk& disk, const SubdiskFields& place) {
+  if (disk.diskType != LdmDiskType::Dynamic) return true;
+  return place.Start < disk.pubLen() && std::ranges::any_of(disk.partitionalArea, [&](const Extent& area) {
+           const std::uint64_t start = disk.pubStart() + place.Start;
+           return start >= area.start && start < area.end() && place.Size <= area.end() - start;
+         });
+}
+
 /// Of a disk that the group has only heard of from one that was used apart.
 void addMissingRecord(LdmDiskGroup& group, const LdmDisk& disk) {
   if (group.records.findRecordByRid(disk.diskRid)) return;
@@ -64,7 +74,7 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
       continue;
     }
     place.DiskRID = member->diskRid;
-    hasRoom &= !isTaken(group, place);
+    hasRoom &= !isTaken(group, place) && isInRegionForVolumes(*member, place);
   }
   past.mayHoldMore |= !hasRoom || !knowsAll;
   if (!hasRoom || !knowsAll) return;

@@ -237,10 +237,13 @@ void Target::finish() {
 }
 
 /// Room that the database on the disks still gives to something else mustn't be filled before they know better. What
-/// a disk says that was away doesn't count.
+/// a disk says that was away doesn't count. Nor may a forged record lead out of the region for volumes.
 bool isInUse(const LdmDiskGroup& group, const std::vector<Target>& targets) {
   for (const NewRoom& room : group.newRoom) {
     for (const RoomOnDisk& place : placesOf(group, room)) {
+      const LdmDisk* disk = group.findDiskByRid(place.diskRid);
+      const bool isThere = disk && disk->isUsable();
+      if (isThere && !liesWithin(place.sectors.start, place.sectors.size, disk->pubLen())) return true;
       for (const Target& target : targets) {
         if (!target.isCurrent()) continue;
         for (const Vblk& record : target.old().records) {
