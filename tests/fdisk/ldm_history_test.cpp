@@ -8,6 +8,7 @@
 #include "fdisk/ldm/group/allocation.h"
 #include "fdisk/ldm/group/store.h"
 #include "fdisk/ldm/group/vblk_image.h"
+#include "fdisk/ldm/store_log.h"
 #include "support/disk_group.h"
 #include "texts/ldm_errors.h"
 
@@ -2148,6 +2149,94 @@ TEST_F(GroupWithAPast, WritesNoDiskThatOnlyAnotherOneKnowsBeforeAVolumeOfThatOne
   EXPECT_EQ(removeThird(), 0u);
   EXPECT_FALSE(isWritten());
 }
+
+/// Somebody has forged the database of a disk that was away.
+struct Harm {
+  const char* name;
+  void (*forge)(Database& own, DiskImage& image);
+};
+
+void countOneStore(Database& own) {
+  own.vmdb.committedLogId = own.vmdb.pendingLogId = own.vmdb.committedLogId.value() + 2;
+}
+
+/// To the only volume of the disk itself, one sector in size. The caller says where.
+SubdiskFields& addPiece(Database& own) {
+  Vblk piece = *own.records.childrenOf(*own.ownDisk()).front();
+  Vblk& volume = *own.records.findRecordByRid(own.records.parentOf(*own.records.parentOf(piece))->rid);
+  piece.rid = own.records.maxRid() + 1;
+  piece.blocks.clear();
+  auto& place = *piece.as<SubdiskFields>();
+  place.VolOff = volume.as<VolumeFields>()->VolSize++;
+  place.Size = 1;
+  own.records.add(piece);
+  return *own.records.fieldsOf<SubdiskFields>(piece.rid);
+}
+
+constexpr std::uint64_t largest = ~std::uint64_t{0};
+const Harm harms[] = {
+    {"TheNumberOfItsLastStore",
+     [](Database& own, DiskImage&) { own.vmdb.committedLogId = own.vmdb.pendingLogId = largest >> 8; }},
+    {"TheSequenceOfItsHeaders", [](Database& own, DiskImage&) { own.privHead.updateSequence = largest; }},
+    {"TheRoomForItsRecords", [](Database& own, DiskImage&) { own.vmdb.lastVblkIndex = 20; }},
+    {"TheTimeOfAStoreThatWasCut",
+     [](Database& own, DiskImage& image) {
+       const std::uint64_t stamp = largest - (1 << 24);
+       StoreLog log;
+       ASSERT_EQ(drawStoreLog(own, stamp, own.vblkArea, own.vblkArea, log).code(), 0u);
+       ASSERT_EQ(writeSectors(image, log.place, log.sectors).code(), 0u);
+       own.vmdb.timestamp = stamp;
+       own.vmdb.state = 2;
+     }},
+    {"AVolumeInThousandsOfPieces",
+     [](Database& own, DiskImage&) {
+       for (std::uint64_t start = 4000; start < 12000; start += 2) addPiece(own).Start = start;
+       countOneStore(own);
+     }},
+    {"AVolumeWithThousandsOfDisks",
+     [](Database& own, DiskImage&) {
+       for (int i = 0; i < 1500; ++i) {
+         addPiece(own).DiskRID = own.records.maxRid() + 1;
+         own.records.add({.rid = own.records.maxRid() + 1,
+                          .name = "x",
+                          .fields = DiskFields{.DiskGuid = {guidText(makeRandomGuid())}}});
+       }
+       const Vblk& piece = *own.records.childrenOf(*own.ownDisk()).front();
+       const std::uint64_t volume = own.records.parentOf(*own.records.parentOf(piece))->rid;
+       own.records.fieldsOf<VolumeFields>(volume)->GUID = makeRandomGuid();
+       countOneStore(own);
+     }},
+};
+
+class GroupWithAForgedDisk : public GroupWithAPast, public testing::WithParamInterface<Harm> {};
+
+TEST_P(GroupWithAForgedDisk, IsWholeAndCanBeChangedWithAndWithoutIt) {
+  makeGroup(4);
+  const Volume raid = make(LdmVolType::Raid5, 1024, {1, 2, 3});
+  make(LdmVolType::Simple, 300, {4});
+  keepOnly({1, 2, 3});
+  store(1);
+
+  Database own;
+  ASSERT_EQ(readDatabase(disks.image(4), mbrPrivHeadSector, own).code(), 0u);
+  GetParam().forge(own, disks.image(4));
+  putDatabase(disks.image(4), own);
+  own.privHead.checksum = checksumOf(own.privHead);
+  for (const std::uint64_t place : detectDiskStyle(4, disks.image(4)).privHeadSectors()) {
+    disks.image(4).setSector(place, bytesOf(own.privHead));
+  }
+
+  keepOnly({1, 2, 3, 4});
+  for (int i = 0; i < 3; ++i) store(1);
+  keepOnly({1, 2, 3});
+  store(1);
+  EXPECT_LT(disks.read().records.size(), 100u);
+  EXPECT_EQ(stateOf(raid), LdmVolumeState::Healthy);
+  EXPECT_TRUE(isThere(raid));
+}
+
+INSTANTIATE_TEST_SUITE_P(Harms, GroupWithAForgedDisk, testing::ValuesIn(harms),
+                         [](const auto& harm) { return harm.param.name; });
 
 TEST_F(GroupWithAPast, BringsNoVolumeBackWithAColumnInTheDatabaseOfAMember) {
   makeGroup(3);

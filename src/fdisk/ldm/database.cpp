@@ -150,6 +150,11 @@ Common::Error writeSectors(SimpleDisk& disk, std::uint64_t first, std::span<cons
   return error.ok() ? error : ldmError(ErrorCode::ldmTransferFailed, "Error write Ldm Disk").setCause(error);
 }
 
+std::uint32_t DatabaseHeads::slotCount() const {
+  constexpr std::uint64_t slotsPerSector = sectorSize / vblkSize;
+  return static_cast<std::uint32_t>(std::min<std::uint64_t>(vmdb.lastVblkIndex.value(), vblkAreaSize * slotsPerSector));
+}
+
 bool Database::isFinishedIn(const Records& group) const {
   const Vblk* known = group.findDiskByGuid(privHead.diskGuid.text());
   return known && known->as<DiskFields>()->LogId == storeOnDisk;
@@ -218,10 +223,8 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
   const Common::ByteView area(database.vblkArea);
   if (database.isInterrupted) database.vmdb = *area.at<Vmdb>(0);
 
-  const std::uint64_t slots =
-      std::min<std::uint64_t>(database.vmdb.lastVblkIndex.value(), database.vblkArea.size() / vblkSize);
   std::map<std::uint32_t, Blocks> groups;
-  for (std::uint32_t slot = firstVblkIndex; slot < slots; ++slot) {
+  for (std::uint32_t slot = firstVblkIndex; slot < database.slotCount(); ++slot) {
     const Common::ByteView block = area.part(std::uint64_t{slot} * vblkSize, vblkSize);
     const VblkHeader header = *block.at<VblkHeader>(0);
     if (header.signature.text() != "VBLK" || header.blockCount.value() == 0) continue;

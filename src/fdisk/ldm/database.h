@@ -20,6 +20,9 @@ struct DatabaseHeads {
   TocBlock toc{};
   std::uint64_t vblkAreaStart = 0, vblkAreaSize = 0, klogStart = 0, klogSize = 0;
   Vmdb vmdb{};  // the first sector of the VBLK area
+
+  /// The slots for records, and those before them.
+  std::uint32_t slotCount() const;
 };
 
 struct Database : DatabaseHeads {

@@ -153,9 +153,11 @@ void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
 /// New records get higher ids than any disk has that was used apart, or cut off in a store that others have finished.
 /// So each copy shows whether it has missed a record or given it up.
 void skipCommitIds(LdmDiskGroup& group, const std::vector<Copy>& copies) {
+  // No disk can have come further apart from the others. The group couldn't count on from a number that is damage.
+  const std::uint64_t furthest = std::min(largestNumber, group.nextLogCommitId + (largestNumber >> 16));
   for (const Copy& copy : copies) {
     for (const std::uint64_t last : {copy.database.vmdb.committedLogId.value(), copy.database.storeOnDisk}) {
-      if (last <= largestNumber) group.nextLogCommitId = std::max(group.nextLogCommitId, last);
+      if (last <= furthest) group.nextLogCommitId = std::max(group.nextLogCommitId, last);
     }
   }
 }

@@ -117,9 +117,12 @@ bool canTakeGrowth(const LdmDiskGroup& group, const Records& grown, const Vblk& 
 
 bool noteGrowth(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
                 DiskPast& past) {
+  // The growth becomes the group's without being asked for, and mustn't fill its database.
+  constexpr std::size_t mostPieces = 256;
+  const std::size_t pieces = past.grownVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
   const Vblk* known = group.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
   const auto isLost = [&](const Vblk* piece) { return past.lostPieces.contains(piece->rid); };
-  if (!known || own.records.volumeTypeOf(volume) != LdmVolType::Simple ||
+  if (!known || pieces > mostPieces || own.records.volumeTypeOf(volume) != LdmVolType::Simple ||
       std::ranges::any_of(group.records.piecesOf(*known), isLost)) {
     return false;
   }

@@ -118,6 +118,12 @@ void noteStoresOfPartners(LdmDiskGroup& group, const DiskPast& past) {
   }
 }
 
+/// Whether a stalled disk has as much room for records as the newest copy. Another would keep the group from being
+/// changed, so it only comes back when somebody asks for it.
+bool hasRoomForRecords(const LdmDiskGroup& group, const LdmDisk& disk) {
+  return disk.heads.slotCount() >= group.vmdb.lastVblkIndex.value();
+}
+
 /// Whether the disk would come back if it had only what the group shows, so that no volume can be reactivated for it.
 bool staysOutForOwnVolumes(LdmDiskGroup group, std::set<std::uint64_t> known, std::uint64_t diskRid) {
   DiskPast& past = group.findDiskByRid(diskRid)->past;
@@ -146,8 +152,8 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
 void takeDisksBack(LdmDiskGroup& group) {
   std::set<std::uint64_t> known;
   for (const LdmDisk& disk : group.disks) {
-    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.hasOwnData())
-      known.insert(disk.diskRid);
+    const bool isKnown = disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.hasOwnData();
+    if (isKnown && hasRoomForRecords(group, disk)) known.insert(disk.diskRid);
   }
   if (!known.empty()) makeDynamic(group, findReturning(group, std::move(known)));
 }
@@ -170,8 +176,8 @@ Common::Error reactivateStalledDisk(LdmDiskGroup& group, std::uint64_t diskRid) 
   if (asked->dbState == LdmDbState::Invalid) asked->past.mayHoldMore = false;  // what the others say is all there is
   std::set<std::uint64_t> known;
   for (const LdmDisk& disk : group.disks) {
-    if (disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.mayHoldMore)
-      known.insert(disk.diskRid);
+    const bool isKnown = disk.diskType == LdmDiskType::Stalled && disk.diskRid != 0 && !disk.past.mayHoldMore;
+    if (isKnown && (disk.diskRid == diskRid || hasRoomForRecords(group, disk))) known.insert(disk.diskRid);
   }
   std::set<std::uint64_t> returning = findReturning(group, known);
   if (!returning.contains(diskRid) && staysOutForOwnVolumes(group, std::move(known), diskRid)) {

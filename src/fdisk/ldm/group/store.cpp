@@ -30,10 +30,7 @@ class Target {
   Target(LdmDisk& disk, SimpleDisk& sectors) : disk_(disk), sectors_(sectors) {}
 
   Common::Error read(const LdmDiskGroup& group);
-  std::uint32_t slotCount() const {
-    return static_cast<std::uint32_t>(std::min<std::uint64_t>(disk_.heads.vmdb.lastVblkIndex.value(),
-                                                              disk_.heads.vblkAreaSize * sectorSize / vblkSize));
-  }
+  std::uint32_t slotCount() const { return disk_.heads.slotCount(); }
   std::uint64_t newestStamp() const { return std::max(old_.stampOnDisk, old_.vmdb.timestamp.value()); }
   const Database& old() const { return old_; }
   bool isCurrent() const { return isCurrent_; }
@@ -272,14 +269,33 @@ Common::Error collectTargets(LdmDiskGroup& group, const DM::SectorDisks& disks, 
 /// chance sees to it that disks which are used apart don't get the same one.
 std::uint64_t makeStamp(const LdmDiskGroup& group, const std::vector<Target>& targets) {
   constexpr std::uint32_t mostSteps = 1 << 24;  // under two seconds
+  // After a forged one from the end of time there would be no next. A century is more than clocks differ by.
+  constexpr std::uint64_t century = std::uint64_t{100} * 366 * 24 * 60 * 60 * 10'000'000;
+  const std::uint64_t known = std::max(group.dbTimestamp, ldmNow());
+  const std::uint64_t furthest = known + std::min(century, ~known);
   std::uint64_t newest = group.dbTimestamp;
-  for (const Target& target : targets) newest = std::max(newest, target.newestStamp());
-  for (const LdmDisk& disk : group.disks) newest = std::max(newest, disk.heads.vmdb.timestamp.value());
+  const auto note = [&](std::uint64_t stamp) {
+    if (stamp <= furthest) newest = std::max(newest, stamp);
+  };
+  for (const Target& target : targets) note(target.newestStamp());
+  for (const LdmDisk& disk : group.disks) note(disk.heads.vmdb.timestamp.value());
   if (const std::uint64_t now = ldmNow(); now > newest) return now;
   std::uint32_t steps = 0;
   Common::randomBytes(&steps, sizeof steps);
   steps = steps % mostSteps + 1;
   return newest > ~std::uint64_t{0} - steps ? 0 : newest + steps;
+}
+
+/// Of the headers. One that no disk can have counted to is damage: after the largest there is 0, which says that a
+/// table of contents isn't in use.
+std::uint64_t nextSequenceOf(const LdmDiskGroup& group) {
+  constexpr std::uint64_t implausible = std::uint64_t{1} << 40;
+  std::uint64_t last = 0;
+  for (const LdmDisk& disk : group.disks) {
+    const std::uint64_t sequence = disk.heads.privHead.updateSequence.value();
+    if (sequence < implausible) last = std::max(last, sequence);
+  }
+  return last + 1;
 }
 
 Common::Error writeAll(std::vector<Target>& targets) {
@@ -363,11 +379,10 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   vmdb.timestamp = makeStamp(group, targets);
   if (vmdb.timestamp.value() == 0) return ldmError(ErrorCode::ldmGroupNotUnderstood);
 
-  std::uint64_t sequence = 0;
-  for (const LdmDisk& disk : group.disks) sequence = std::max(sequence, disk.heads.privHead.updateSequence.value());
+  const std::uint64_t sequence = nextSequenceOf(group);
   group.records = std::move(packed);
   for (Target& target : targets) {
-    if (Common::Error error = target.plan(group, vmdb, sequence + 1); error.failed()) return error;
+    if (Common::Error error = target.plan(group, vmdb, sequence); error.failed()) return error;
   }
   if (Common::Error error = writeAll(targets); error.failed()) return error;
 

@@ -103,7 +103,8 @@ void noteMembers(LdmDiskGroup& group) {
     const bool staysOut = disk.diskType == LdmDiskType::Stalled && disk.dbState == LdmDbState::Valid;
     const bool hasOwn = staysOut && disk.past.mayBeNewest && !disk.past.isOfOtherTime && disk.past.hasOwnData();
     if (record && hasOwn && record->LogId != 0) --record->LogId;
-    if (record && staysOut && disk.past.isOnlyDoubted && record->LogId != 0) record->LogId = numberOfDoubt(disk.heads);
+    const bool isDoubted = staysOut && disk.past.isOnlyDoubted && numberOfDoubt(disk.heads) <= id;  // else it is damage
+    if (record && isDoubted && record->LogId != 0) record->LogId = numberOfDoubt(disk.heads);
   }
 }
 
