@@ -2206,6 +2206,18 @@ const Harm harms[] = {
        own.records.fieldsOf<VolumeFields>(volume)->GUID = makeRandomGuid();
        countOneStore(own);
      }},
+    {"TheColumnsOfOthers",
+     [](Database& own, DiskImage&) {
+       countOneStore(own);
+       int left = 2;
+       for (Vblk& record : own.records) {
+         if (auto* disk = record.as<DiskFields>()) disk->LogId = own.vmdb.committedLogId.value();
+         auto* piece = record.as<SubdiskFields>();
+         if (!piece || piece->DiskRID == own.ownDisk()->rid || left-- <= 0) continue;
+         piece->Flags |= SubdiskFields::waitsForRebuild;
+         piece->LogComId = own.vmdb.committedLogId.value();
+       }
+     }},
 };
 
 class GroupWithAForgedDisk : public GroupWithAPast, public testing::WithParamInterface<Harm> {};

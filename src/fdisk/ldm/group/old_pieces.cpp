@@ -140,6 +140,16 @@ bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own, const 
   return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
 }
 
+/// Whether nobody can have written a RAID-5 volume with these records. All that they call old would leave nothing to
+/// read, and nothing to make it anew from.
+bool lackColumns(const Records& records, const Vblk& volume) {
+  std::set<std::uint64_t> old;
+  for (const Vblk* piece : records.piecesOf(volume)) {
+    if (isOldPiece(records, *piece)) old.insert(piece->as<SubdiskFields>()->PlexIdx);
+  }
+  return hasParity(records.volumeTypeOf(volume)) && old.size() > 1;
+}
+
 /// Whether disks with different halves of a mirror were used apart, so that the user has to choose one.
 bool hasOnlyOldHalves(const Records& records, const Vblk& volume) {
   const std::vector<const Vblk*> halves = records.childrenOf(volume);
@@ -171,7 +181,7 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
   for (const Vblk& volume : own.records) {
     const auto* fields = volume.as<VolumeFields>();
     const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-    if (!known || !group.isRedundant(*known)) continue;
+    if (!known || !group.isRedundant(*known) || lackColumns(own.records, volume)) continue;
     // A disk that has joined the group since then has told it which columns are old. One with lower numbers than that
     // store can't have been there.
     bool hasOld = false, knowsAll = hasParity(group.volumeTypeOf(*known));
