@@ -2128,10 +2128,9 @@ TEST_F(GroupWithAPast, WritesNoDiskThatOnlyAnotherOneKnowsBeforeAVolumeOfThatOne
     const std::uint32_t id = std::ranges::find(group.disks, third, &LdmDisk::diskGuid)->id;
     return CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, id); });
   };
+  const std::string show = "show diskgroup " + disks.read().dgGuid;
   const auto isWritten = [&] {
-    Database database;
-    EXPECT_EQ(readDatabase(disks.image(1), mbrPrivHeadSector, database).code(), 0u);
-    return database.records.findDiskByGuid(third) != nullptr;
+    return testing::Matches(testing::ContainsRegex("Disk.*Disk.*Disk"))(disks.ldmtool(show));
   };
   EXPECT_EQ(removeThird(), 0u);
   EXPECT_FALSE(isWritten());
@@ -2271,6 +2270,32 @@ TEST_F(GroupWithAPast, BringsNoVolumeBackWithAColumnInTheDatabaseOfAMember) {
   keepOnly({1, 2, 3});
   LdmDiskGroup group = disks.read();
   EXPECT_EQ(reactivateStalledDisk(group, group.findDiskById(2)->diskRid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+}
+
+TEST_F(GroupWithAPast, BringsNoRecordBackForWhichOtherProgramsRefuseAGroup) {
+  for (const bool isDisk : {false, true}) {
+    SCOPED_TRACE(isDisk);
+    makeGroup(3);
+    const std::string third = disks.read().findDiskById(3)->diskGuid;
+    keepOnly({2, 3});
+    const Volume volume = make(LdmVolType::Spanned, 600, {2, 3});
+    Database own;
+    ASSERT_EQ(readDatabase(disks.image(2), mbrPrivHeadSector, own).code(), 0u);
+    if (isDisk) {
+      own.records.findRecordByRid(own.records.findDiskByGuid(third)->rid)->as<DiskFields>()->DiskGuid.text = "third";
+    } else {
+      const std::uint64_t plex = own.records.childrenOf(*own.records.findRecordByRid(volume.rid)).front()->rid;
+      own.records.fieldsOf<PlexFields>(plex)->Layout = 7;
+    }
+    putDatabase(disks.image(2), own);
+    keepOnly({1});
+    store(1);
+    keepOnly({1, 2});
+    LdmDiskGroup group = disks.read();
+    std::ignore = reactivateStalledDisk(group, group.findDiskById(2)->diskRid);
+    ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
+    EXPECT_THAT(disks.ldmtool("show diskgroup " + group.dgGuid), testing::HasSubstr("Volume1"));
+  }
 }
 
 TEST_F(GroupWithAPast, FillsNoColumnInTheDatabaseOfAMember) {

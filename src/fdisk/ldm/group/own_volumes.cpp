@@ -69,18 +69,24 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
     });
     if (member == group.disks.end()) {
       knowsAll = false;
-      const bool isGone = of && std::ranges::count(group.disks, of->DiskGuid.text, &LdmDisk::diskGuid) == 0;
+      // Other programs refuse a whole group for one disk without a GUID.
+      const bool isGone = of && guidOfText(of->DiskGuid.text) != RecordGuid() &&
+                          std::ranges::count(group.disks, of->DiskGuid.text, &LdmDisk::diskGuid) == 0;
       if (isGone) past.unknownPartners.insert(of->DiskGuid.text);
       continue;
     }
     place.DiskRID = member->diskRid;
     hasRoom &= !isTaken(group, place) && isInRegionForVolumes(*member, place);
   }
-  past.mayHoldMore |= !hasRoom || !knowsAll;
-  if (!hasRoom || !knowsAll) return;
-  past.ownVolumes.add(*own.parentOf(plex));
-  past.ownVolumes.add(plex);
-  for (Vblk& piece : pieces) past.ownVolumes.add(std::move(piece));
+  LdmDiskGroup alone;
+  alone.records.add(*own.parentOf(plex));
+  alone.records.add(plex);
+  for (Vblk& piece : pieces) alone.records.add(std::move(piece));
+  // Nor do they take a layout that is none.
+  const bool isWhole = hasRoom && knowsAll && alone.isLayoutSound(*own.parentOf(plex));
+  past.mayHoldMore |= !isWhole;
+  if (!isWhole) return;
+  for (const Vblk& record : alone.records) past.ownVolumes.add(record);
 }
 
 bool isRest(const LdmDiskGroup& group, const Vblk& volume) {
