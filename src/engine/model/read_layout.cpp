@@ -565,13 +565,15 @@ bool holdsVolumeBySpareRecord(stddisk& disk) {
 }
 
 /// Whether the disk begins like an XFS: the header of its first group lies behind the superblock, which takes a sector
-/// of 512 bytes or of 4 KiB.
+/// of 512 bytes or of 4 KiB. Where all that is gone, the first leaf of the tree of free space follows.
 bool beginsLikeXfs(Medium& medium) {
-  constexpr std::string_view magicOfFirstGroup("XAGF\0\0\0\1\0\0\0\0", 12);
+  constexpr std::string_view magicOfFirstGroup("XAGF\0\0\0\1\0\0\0\0", 12), noneBefore("\xFF\xFF\xFF\xFF");
   return std::ranges::any_of(std::array{512u, 4096u}, [&](std::uint32_t size) {
     MbrSector sector;
-    return size % medium.sectorSize() == 0 && readTable(medium, size / medium.sectorSize(), sector).ok() &&
-           std::memcmp(&sector, magicOfFirstGroup.data(), magicOfFirstGroup.size()) == 0;
+    if (size % medium.sectorSize() != 0 || readTable(medium, size / medium.sectorSize(), sector).failed()) return false;
+    const std::string_view bytes(reinterpret_cast<const char*>(&sector), sizeof sector);
+    const bool isTree = bytes.starts_with("AB3B") || bytes.starts_with("ABTB");
+    return bytes.starts_with(magicOfFirstGroup) || (isTree && bytes.substr(8).starts_with(noneBefore));
   });
 }
 

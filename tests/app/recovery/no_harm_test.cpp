@@ -2460,7 +2460,7 @@ TEST(UnreadableStart, CountsAsEmpty) {
 TEST(UnreadableStart, HidesNoVolumeThatHasTheWholeDisk) {
   const std::map<std::string, std::vector<std::string>> commands = {
       {badSector, {luks, btrfs, xfs, f2fs, ext4 + " -F -E nodiscard", ntfs, fat32 + " -I", exFat, reiserFs, swap}},
-      {badPhysicalSector, {luks, btrfs, ntfs, exFat, reiserFs}}};
+      {badPhysicalSector, {luks, btrfs, xfs, ntfs, exFat, reiserFs}}};
   for (const auto& [fault, makers] : commands) {
     for (const std::string& command : makers) {
       DiskImage disk(diskSectors);
