@@ -1,6 +1,7 @@
 // Disks with a random history: partitioned several times, with moved partitions, images in volumes, volumes of other
 // kinds and a boot loader. SALVADEX_SEED is the first disk, SALVADEX_DISK_COUNT how many follow. With
-// SALVADEX_FAULTS="read at 0 fails until written" their first sector is lost, too.
+// SALVADEX_FAULTS="read at 0 fails until written" their first sector is lost, too, and with "read at 0-7 ..." what lies
+// behind it.
 #include <gtest/gtest.h>
 
 #include <cstdlib>
@@ -335,14 +336,19 @@ bool hasBadStart() {
   return faults && *faults;
 }
 
-void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<ForeignVolume>& noted) {
+/// Then nothing tells that the other copy is of the disk's last table.
+bool hasBadGpt() { return hasBadStart() && std::strstr(std::getenv("SALVADEX_FAULTS"), "at 0-"); }
+
+void expectNoByteHarmed(History& history, DiskImage& before, const std::vector<ForeignVolume>& noted,
+                        bool isAskedAboutLoader) {
   const std::set<std::uint64_t> tables = livingTables(before);
   const std::vector<std::byte> lastSector = before.sector(diskSectors - 1), nothing(lastSector.size());
   const bool hadGptCopy = lastSector != nothing && Fdisk::Format::areRemainsOfGpt(lastSector);
   for (const std::uint64_t sector : changedSectors(before, history.disk)) {
     const std::vector<std::byte> old = before.sector(sector), now = history.disk.sector(sector);
     EXPECT_FALSE(history.isWhole) << "sector " << sector;
-    EXPECT_FALSE(sector != 0 && sector <= history.loaderSectors) << "the loader's sector " << sector;
+    EXPECT_FALSE(sector != 0 && sector <= history.loaderSectors && !isAskedAboutLoader)
+        << "the loader's sector " << sector;
     EXPECT_TRUE(sector != 0 || hasBadStart() || differsOnlyIn(old, now, 440, 512)) << "boot code";
     for (const Partition& partition : history.living) {
       if (!partition.holds(sector) || tables.contains(sector)) continue;
@@ -377,7 +383,7 @@ void check(unsigned seed) {
   DiskImage before(diskSectors);
   before.put(history.disk, 0);
   std::vector<ListedPartition> kept = listDataPartitions(before);
-  if (hasBadStart() && !history.isGpt) kept.clear();
+  if (hasBadGpt() || (hasBadStart() && !history.isGpt)) kept.clear();
   const auto method = history.chance(50) ? undelete_class::quick : undelete_class::complete;
   const bool ticksEarly = history.chance(30);
   SearchedDisk search(history.disk.path(), method, ticksEarly ? 1 : 1000);
@@ -411,8 +417,10 @@ void check(unsigned seed) {
              std::to_string(noted.length) + (noted.tellsLength ? "" : " or less");
   }
   SCOPED_TRACE(story);
+  // Nobody knows a loader that has lost its first sectors, but the summary asks before a GPT goes over the others.
+  const bool isAskedAboutLoader = hasBadGpt() && tableReplacesForeignBytes(search.disk());
   EXPECT_EQ(search.commit(), "");
-  expectNoByteHarmed(history, before, search.foreignVolumes);
+  expectNoByteHarmed(history, before, search.foreignVolumes, isAskedAboutLoader);
 
   const std::vector<ListedPartition> listed = listDataPartitions(history.disk);
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
