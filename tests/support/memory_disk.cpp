@@ -19,7 +19,10 @@ Common::Error MemoryDisk::io(IoOp operation, std::uint64_t first, void* buffer, 
   if (operation == IoOp::Read) {
     ++reads;
     const auto bad = unreadable.lower_bound(first);
-    if (bad != unreadable.end() && *bad < first + count) return Common::ErrorRecord::createSystemStatus(23);
+    if (bad != unreadable.end() && *bad < first + count) {
+      ++failedReads;
+      return Common::ErrorRecord::createSystemStatus(23);
+    }
     std::memcpy(buffer, place, count * sectorSize_);
     return {};
   }

@@ -21,7 +21,7 @@ class MemoryDisk : public Fdisk::SimpleDisk {
   std::set<std::uint64_t> unreadable;  // sectors whose reading fails
   /// The write after so many good ones fails, and all that follow: the power is gone.
   std::uint64_t writesLeft = ~std::uint64_t{0};
-  std::uint64_t reads = 0, writes = 0;
+  std::uint64_t reads = 0, failedReads = 0, writes = 0;
 
  private:
   std::vector<std::byte> bytes_;

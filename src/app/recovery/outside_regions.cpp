@@ -1,13 +1,11 @@
 #include "app/recovery/outside_regions.h"
 
 #include <algorithm>
-#include <tuple>
 
 #include "app/recovery/doubts/surroundings.h"
 #include "app/recovery/probe.h"
 #include "engine/model/layout.h"
 #include "engine/model/table_io.h"
-#include "fdisk/buffer.h"
 #include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 
@@ -84,19 +82,9 @@ static void lookIntoHybridPartitions(stddisk& disk, resizer::ForeignNotes& notes
   }
 }
 
-/// Reads that cover other sectors too would try a bad first one at each step by which they narrow the failure down, and
-/// each try may take half a minute.
-static void passBadStart(stddisk& disk) {
-  if (!disk.getLayout(layoutAsRead).state.isStartUnread) return;
-  const std::uint32_t perPhysical = std::max(disk.physical().size / disk.sectorSize(), 1u);
-  Fdisk::AlignedBuffer sectors(std::size_t{perPhysical} * disk.sectorSize());
-  std::ignore = disk.io(IoOp::Read, 0, sectors.data(), perPhysical);
-}
-
 std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<SearchRegion>& regions,
                                                const std::vector<FoundPartition>& finds,
                                                const resizer::SearchState& search) {
-  passBadStart(disk);
   lookBefore(disk, reachOfSignatures(disk), search);
   lookBefore(disk, disk.lastSector() + 1, search);
   const bool hasPartitions = disk.getLayout(layoutAsRead).state.origin != TableOrigin::planned;

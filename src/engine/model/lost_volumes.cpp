@@ -65,21 +65,18 @@ bool isDoubted(const stddisk& disk, std::uint64_t start) {
 
 // What is written over.
 
-/// What can't be read may be anything. Of what has gone with a bad first sector the layout's state tells.
+/// What can't be read may be anything. Of what has gone with a bad first sector the user is told anyway.
 static bool holdsRemainsOfGpt(stddisk& disk, const holder& copy) {
   Medium medium(disk);
   const std::uint32_t sectorSize = disk.sectorSize();
-  Fdisk::AlignedBuffer bytes(copy.count * sectorSize);
-  const std::uint64_t physicalEnd = disk.getLayout().state.isStartUnread ? disk.physical().size / sectorSize : 0;
-  const std::uint64_t gone = std::min(physicalEnd - std::min(physicalEnd, copy.first), copy.count - 1);
-  const auto read = [&](std::uint64_t skipped) {
-    return medium.io(IoOp::Read, copy.first + skipped, bytes.data() + skipped * sectorSize, copy.count - skipped).ok();
-  };
-  if (!read(0)) {
-    std::ranges::fill(bytes.bytes(), std::byte{0});
-    if (gone == 0 || !read(gone)) return false;
-  }
-  return Fdisk::Format::areRemainsOfGpt({bytes.data(), bytes.size()});
+  const std::uint64_t end = copy.first + copy.count;
+  std::uint64_t rest = copy.first;
+  while (rest < std::min<std::uint64_t>(end, usualPhysicalSize / sectorSize) && medium.knownFailureAt(rest).failed())
+    ++rest;
+  if (rest == end) return true;
+  Fdisk::AlignedBuffer bytes((end - rest) * sectorSize);
+  return medium.io(IoOp::Read, rest, bytes.data(), bytes.size() / sectorSize).ok() &&
+         Fdisk::Format::areRemainsOfGpt({bytes.data(), bytes.size()});
 }
 
 /// A table that is in use may look like that of a disk, and have garbage in its last two entries.

@@ -34,44 +34,21 @@ namespace {
 
 constexpr std::uint8_t dynamicDisk = 0x42;
 
-/// The disk whose tables are read, if its first sector is bad.
-struct BadStart {
-  const stddisk* disk = nullptr;
-  Common::Error error;
-  std::uint64_t count = 0;  // with those behind it that have gone with it
-} badStart;
+bool hasBadStart(const stddisk& disk) { return disk.knownFailureAt(0).failed(); }
 
-class BadStartNote {
- public:
-  BadStartNote(stddisk& disk, const Common::Error& error) {
-    if (error.ok()) return;
-    // A bad physical sector fails as a whole. Not all disks tell how large it is, and some tell nonsense.
-    constexpr std::uint32_t usualSize = 4096;
-    const std::uint32_t size = disk.sectorSize();
-    Fdisk::AlignedBuffer next(size);
-    std::uint64_t count = 1;
-    while (count < usualSize / size && disk.transfer(IoOp::Read, count, next.data(), 1).failed()) {
-      count = std::max<std::uint64_t>(count + 1, std::min(disk.physical().size, usualSize) / size);
-    }
-    badStart = {&disk, error, count};
-  }
-  ~BadStartNote() { badStart = {}; }
-  BadStartNote(const BadStartNote&) = delete;
-  BadStartNote& operator=(const BadStartNote&) = delete;
-};
-
-/// Tries no bad first sector again, for each try may take half a minute.
-class TableMedium : public Medium {
- public:
-  explicit TableMedium(stddisk& disk) : Medium(disk), badSectors_(badStart.disk == &disk ? badStart.count : 0) {}
-  Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    const bool isKnown = operation == IoOp::Read && first < badSectors_;
-    return isKnown ? badStart.error : Medium::io(operation, first, buffer, count);
-  }
-
- private:
-  const std::uint64_t badSectors_;
-};
+/// How many sectors have gone with the first one, up to where the first partitions and a dynamic disk's database lie. A
+/// physical one fails as a whole. Few samples tell, for each try may take half a minute.
+std::uint64_t measureBadStart(stddisk& disk) {
+  const std::uint64_t most = (2 << 20) / disk.sectorSize(), perPhysical = usualPhysicalSize / disk.sectorSize();
+  Fdisk::AlignedBuffer buffer(disk.sectorSize());
+  const auto isBad = [&](std::uint64_t sector) {
+    return sector <= disk.lastSector() && disk.transfer(IoOp::Read, sector, buffer.data(), 1).failed();
+  };
+  std::uint64_t count = 1;
+  while (count < most && isBad(2 * count - 1)) count *= 2;
+  while (count < perPhysical && isBad(count)) ++count;
+  return count;
+}
 
 // Types by which other partitioning programs take a whole disk.
 bool coversDisk(std::uint8_t type) { return type == dynamicDisk || type == 0x44 || type == 0x54 || type == 0x55; }
@@ -119,7 +96,7 @@ void takeEntries(MbrTableHolder& table, const MbrSector& sector) {
 }
 
 void readLogicalPartitions(stddisk& disk, MbrTableHolder& first, std::uint64_t count) {
-  TableMedium medium(disk);
+  Medium medium(disk);
   MbrTableHolder* table = &first;
   unsigned link = 0;
   for (const Fdisk::Format::ExtendedTable& read : Fdisk::Format::readExtendedTables(medium, first.first, count)) {
@@ -183,7 +160,7 @@ DiskLayout readGpt(stddisk& disk, const Gpt& gpt, const MbrSector& sector) {
   DiskLayout layout = newGptLayout(disk, gpt);
   takeEntries(*layout.mbrTable, sector);
   layout.mbrTable->unwritten = MbrTableHolder::Unwritten::nothing;
-  TableMedium medium(disk);
+  Medium medium(disk);
   layout.gpt()->table->lastUsable = gpt.lastPossible(medium);
   std::vector<GptSlot>& slots = layout.gpt()->table->slots;
   for (std::uint32_t slot = 0; slot < slots.size(); ++slot) {
@@ -248,7 +225,7 @@ bool isDoubtful(const Gpt& gpt, const MbrSector& sector, Medium& medium) {
 bool isNamedDynamic(const Gpt& gpt, stddisk& disk) {
   if (gpt.mayBeOld() || !isDynamic(gpt)) return false;
   if (!gpt.isAssumed()) return true;
-  TableMedium medium(disk);
+  Medium medium(disk);
   using Fdisk::Ldm::LdmDiskType;
   return Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).diskType != LdmDiskType::Corrupted ||
          hidesDatabase(gpt, medium);
@@ -316,15 +293,15 @@ bool readAround(Medium& medium, std::uint64_t first, std::span<std::byte> bytes)
     const std::uint64_t sector = first + place / size;
     if (medium.io(IoOp::Read, sector, &bytes[place], 1).ok()) continue;
     std::ranges::fill(bytes.subspan(place, size), std::byte{0});
-    if (sector >= badStart.count) ++bad;  // a known one wasn't tried
+    if (medium.knownFailureAt(sector).ok()) ++bad;  // a known one wasn't tried
   }
   return bad < 4;
 }
 
 /// Has zeros for what can't be read, and asks nobody about it.
-class LegibleMedium : public TableMedium {
+class LegibleMedium : public Medium {
  public:
-  explicit LegibleMedium(stddisk& disk) : TableMedium(disk), exact_(disk) {}
+  explicit LegibleMedium(stddisk& disk) : Medium(disk), exact_(disk) {}
   Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     const std::span bytes(static_cast<std::byte*>(buffer), count * sectorSize());
     if (operation == IoOp::Read && readAround(exact_, first, bytes)) return {};
@@ -332,7 +309,7 @@ class LegibleMedium : public TableMedium {
   }
 
  private:
-  TableMedium exact_;
+  Medium exact_;
 };
 
 Behind whatLiesBehind(const MbrSector& sector, Medium& medium) {
@@ -370,7 +347,7 @@ bool isEndFree(const stddisk& disk, Medium& medium) {
 }
 
 DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
-  TableMedium medium(disk);
+  Medium medium(disk);
   const Behind behind = wasGpt ? Behind::nothing : whatLiesBehind(sector, medium);
   const bool staysMbr = behind == Behind::loader;
   std::optional<Gpt> gpt = staysMbr ? std::nullopt : Gpt::read(medium);
@@ -426,14 +403,14 @@ std::optional<PartitionParameters> findVolumeAt(Medium& medium, std::uint64_t st
 
 /// Whether a partition that began where most do has taken the place of a RAID that had the whole disk.
 bool isRaidGone(stddisk& disk) {
-  TableMedium medium(disk);  // a volume with a damaged head proves nothing
+  Medium medium(disk);  // a volume with a damaged head proves nothing
   std::vector<PartitionParameters> volumes;
   for (const std::uint64_t start : {firstOnOldDisks, mebibyteOf(medium)}) {
     const auto volume = findVolumeAt(medium, start);
     if (volume && !resizer::HasLostItsFolders(*volume)) volumes.push_back(*volume);
   }
   LegibleMedium legible(disk);  // in a commit, the user would be asked about a bad first sector
-  return !resizer::isRaidMember(badStart.disk == &disk ? static_cast<Fdisk::SimpleDisk&>(legible) : disk, volumes);
+  return !resizer::isRaidMember(hasBadStart(disk) ? static_cast<Fdisk::SimpleDisk&>(legible) : disk, volumes);
 }
 
 /// Whether one of the partitions that were deleted since was formatted after the last use of a RAID that had the whole
@@ -459,7 +436,7 @@ bool hasVolumeSinceRaid(Medium& medium) {
 
 /// Whether a GPT that sector 0 doesn't name still has its first copy.
 bool hasUnnamedGpt(stddisk& disk) {
-  TableMedium medium(disk);
+  Medium medium(disk);
   const std::optional<Gpt> gpt = Gpt::read(medium);
   return gpt && gpt->isPrimaryGood();
 }
@@ -468,7 +445,7 @@ bool hasUnnamedGpt(stddisk& disk) {
 /// are older than a GPT that is there, or that sector 0 names. But one that was put over them by mistake may leave them
 /// whole, and was never filled.
 bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
-  TableMedium medium(disk);
+  Medium medium(disk);
   const std::optional<Gpt> gpt = isUnderGpt ? Gpt::read(medium) : std::nullopt;
   constexpr std::string_view clearDiskStart[] = {"crypto_LUKS", "xfs", "btrfs", "f2fs"};
   // A medium would hide all of them behind one bad sector.
@@ -482,7 +459,7 @@ bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
 }
 
 bool holdsFileSystemFromStart(stddisk& disk) {
-  if (badStart.disk != &disk) return holdsWholeDiskFileSystem(disk);
+  if (!hasBadStart(disk)) return holdsWholeDiskFileSystem(disk);
   LegibleMedium legible(disk);  // see isRaidGone
   PartitionParameters volume;
   volume.drive = &legible;
@@ -499,7 +476,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   const bool namesGpt = sector.isSigned() && typeIs([](auto type) { return type == MbrEntry::protectiveType; }) != end;
   bool isUnderGpt = false;
   if (namesGpt) {
-    TableMedium medium(disk);
+    Medium medium(disk);
     const std::optional<Gpt> gpt = Gpt::read(medium);
     if (gpt && isNamedDynamic(*gpt, disk)) return makeUnsupported(disk, dynamicDisk, MbrEntry::protectiveType);
     if (gpt && gpt->isPrimaryGood()) return readGpt(disk, *gpt, sector);
@@ -554,7 +531,7 @@ bool hasDynamicDatabase(stddisk& disk) {
 bool holdsVolumeBySpareRecord(stddisk& disk) {
   constexpr std::uint64_t ofFat32 = 6, ofExFat = 12;
   for (const std::uint64_t place : {ofFat32, ofExFat, disk.lastSector()}) {
-    TableMedium medium(disk);
+    Medium medium(disk);
     MbrSector record;
     if (place > disk.lastSector() || readTable(medium, place, record).failed() || !isBootRecord(record)) continue;
     WithStart whole(disk, record);
@@ -594,7 +571,7 @@ bool isOverwritten(const Gpt& gpt, stddisk& disk) {
 /// Nobody knows what sector 0 says. What may still be in use stays as it is; all else counts as lost with it.
 DiskLayout readWithoutStart(stddisk& disk) {
   if (hasDynamicDatabase(disk)) return makeUnsupported(disk, dynamicDisk);
-  TableMedium medium(disk);
+  Medium medium(disk);
   const std::optional<Gpt> gpt = Gpt::read(medium);
   MbrSector sector{};
   const bool isInUse = gpt && gpt->isPrimaryGood() && !isDynamic(*gpt);
@@ -617,7 +594,7 @@ void takeBootRecord(stddisk& disk, const MbrSector& sector) {
 
 /// 0 for one whose database can't be read.
 std::uint64_t readGroupStamp(stddisk& disk) {
-  TableMedium medium(disk);
+  Medium medium(disk);
   Fdisk::Ldm::DatabaseHeads heads = Fdisk::Ldm::detectDiskStyle(disk.getNumber(), medium).heads;
   return ValidateDatabase(medium, heads).ok() ? heads.vmdb.timestamp.value() : 0;
 }
@@ -643,20 +620,25 @@ bool isLeftByMember(stddisk& disk) {
   const MbrTableHolder* table = disk.getMbrTableHolder();
   const bool isOnDisk = table && table->unwritten == MbrTableHolder::Unwritten::nothing;
   if (disk.getLayout().state.origin != TableOrigin::planned && !isOnDisk) return false;
-  TableMedium medium(disk);
+  Medium medium(disk);
   return Fdisk::Format::isLeftByMember(medium) && !hasVolumeSinceRaid(medium);
 }
 
 DiskLayout readTables(stddisk& disk) {
-  TableMedium medium(disk);
+  Medium medium(disk);
   MbrSector sector{};
-  const Common::Error error = readTable(medium, 0, sector);
+  Common::Error error = readTable(medium, 0, sector);
   if (error.failed() && !isReadable(disk)) {
     DiskLayout unread;
     unread.state.error = error;
     return unread;
   }
-  const BadStartNote note(disk, error);
+  if (error.failed() && !hasBadStart(disk)) {
+    // The disk may only have been away for a moment.
+    error = readTable(medium, 0, sector);
+    const std::uint64_t count = error.failed() ? measureBadStart(disk) : 0;
+    if (count != 0 && isReadable(disk)) disk.noteBadStart(count, error);
+  }
   DiskLayout layout = error.ok() ? readFrom(disk, sector) : readWithoutStart(disk);
   layout.state.isStartUnread = error.failed();
   layout.state.signature = sector.diskSignature.value();
@@ -666,12 +648,11 @@ DiskLayout readTables(stddisk& disk) {
 }
 
 Common::Error readDiskLayout(stddisk& disk, bool reset) {
-  TableMedium medium(disk);
-  MbrSector sector;
-  if (readTable(medium, 0, sector).ok()) takeBootRecord(disk, sector);
-
   const std::uint32_t nextId = holderIds().rewindableNext;
   DiskLayout layout = readTables(disk);
+  Medium medium(disk);
+  MbrSector sector;
+  if (layout.state.error.ok() && readTable(medium, 0, sector).ok()) takeBootRecord(disk, sector);
   if (!reset && sameLayout(disk, layout, disk.getLayout())) {
     holderIds().rewindableNext = nextId;
     disk.getLayout().state = layout.state;
@@ -683,6 +664,7 @@ Common::Error readDiskLayout(stddisk& disk, bool reset) {
 }
 
 bool isLayoutOnDisk(stddisk& disk, const DiskLayout& expected) {
+  if (hasBadStart(disk)) std::ignore = disk.tryStartAgain();
   const std::uint32_t nextId = holderIds().rewindableNext;
   const DiskLayout layout = readTables(disk);
   holderIds().rewindableNext = nextId;

@@ -6,6 +6,7 @@
 
 #include "common/error_codes.h"
 #include "engine/model/notify.h"
+#include "fdisk/buffer.h"
 
 // The commit that runs, numbered from 1; 0: none.
 static std::atomic<std::uint64_t> runningCommit{0};
@@ -114,6 +115,11 @@ Common::Error smart_op_disk::io(IoOp operation, std::uint64_t first, void* buffe
   return attempt.result;
 }
 
+Common::Error smart_op_disk::readExactly(std::uint64_t first, void* buffer, std::uint64_t count) {
+  Common::Error known = knownFailureAt(first);
+  return known.failed() ? known : transfer(IoOp::Read, first, buffer, count);
+}
+
 void smart_op_disk::tryRange(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count) {
   const std::uint64_t unit = std::max<std::uint32_t>(sectorsPerPhysical(), 1);
   const bool isSingle = first / unit == (first + count - 1) / unit;
@@ -208,6 +214,7 @@ void smart_op_disk::noteUnreadable(std::uint64_t first, std::uint64_t count) {
 void smart_op_disk::noteWritten(std::uint64_t first, std::uint64_t count) {
   ++writes;
   Common::ScopedLock guard(lock_);
+  if (first < badStart_) badStart_ = 0;
   const std::uint64_t end = first + count;
   auto place = unreadable_.upper_bound(first);
   if (place != unreadable_.begin()) --place;
@@ -239,4 +246,30 @@ std::uint64_t smart_op_disk::unreadableSectors() const {
 void smart_op_disk::forgetUnreadable() {
   Common::ScopedLock guard(lock_);
   unreadable_.clear();
+  if (badStart_) unreadable_.emplace(0, badStart_);
+}
+
+void smart_op_disk::noteBadStart(std::uint64_t count, const Common::Error& error) {
+  {
+    Common::ScopedLock guard(lock_);
+    std::erase_if(unreadable_, [&](const auto& place) { return place.first < count; });
+  }
+  noteUnreadable(0, count);
+  Common::ScopedLock guard(lock_);
+  badStart_ = count;
+  badStartError_ = error;
+}
+
+Common::Error smart_op_disk::knownFailureAt(std::uint64_t sector) const {
+  Common::ScopedLock guard(lock_);
+  return sector < badStart_ ? badStartError_ : Common::Error();
+}
+
+bool smart_op_disk::tryStartAgain() {
+  Fdisk::AlignedBuffer sector(sectorSize());
+  if (transfer(IoOp::Read, 0, sector.data(), 1).failed()) return false;
+  Common::ScopedLock guard(lock_);
+  unreadable_.erase(0);
+  badStart_ = 0;
+  return true;
 }

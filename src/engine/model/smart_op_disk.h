@@ -20,14 +20,23 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   /// and notes their place, which isn't tried again until forgetUnreadable(). In a commit the user decides. A failed
   /// write always ends as an error, and so does every failure that doesn't lie with single sectors.
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) final;
-  [[nodiscard]] Common::Error readExactly(std::uint64_t first, void* buffer, std::uint64_t count) final {
-    return transfer(IoOp::Read, first, buffer, count);
-  }
+  /// Doesn't try a known bad start again.
+  [[nodiscard]] Common::Error readExactly(std::uint64_t first, void* buffer, std::uint64_t count) final;
 
   /// First sector and count of each place that could not be read.
   std::map<std::uint64_t, std::uint64_t> unreadablePlaces() const;
   std::uint64_t unreadableSectors() const;
+  /// But for a bad start.
   void forgetUnreadable();
+
+  /// Notes that so many sectors can't be read from the first one on. They aren't tried again until one of them is
+  /// written, or tryStartAgain() succeeds.
+  void noteBadStart(std::uint64_t count, const Common::Error& error);
+  /// That of the bad start, if the sector is in it.
+  [[nodiscard]] Common::Error knownFailureAt(std::uint64_t sector) const;
+  /// Whether the first sector can be read by now: some can, now and then.
+  bool tryStartAgain();
+
   /// Once this isn't 0, nobody narrows a failure down any more outside a commit: each try may take half a minute.
   void setStopFlag(const std::atomic<std::uint8_t>* flag) { stopFlag_ = flag; }
 
@@ -54,6 +63,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
 
   mutable Common::CriticalSection lock_;               // drivers read from threads of their own
   std::map<std::uint64_t, std::uint64_t> unreadable_;  // apart from each other
+  std::uint64_t badStart_ = 0;                         // in sectors
+  Common::Error badStartError_;
   std::atomic<std::uint64_t> ignoresErrorsOfCommit_{0};
   std::atomic<const std::atomic<std::uint8_t>*> stopFlag_{nullptr};
 };

@@ -443,19 +443,17 @@ static Error writeMbrTables(MbrTableHolder& root) {
 /// Makes sector 0 what it was taken for when it couldn't be read: empty. Most disks give a bad sector a new place when
 /// it is written. Where this one doesn't, nothing else has changed yet.
 static Error renewStart(stddisk& disk) {
-  Medium medium(disk);
-  const std::uint32_t size = disk.sectorSize(), perPhysical = std::max(disk.physical().size / size, 1u);
-  Fdisk::AlignedBuffer sectors(std::size_t{perPhysical} * size);
-  const auto canBeRead = [&](std::uint64_t sector) { return medium.io(IoOp::Read, sector, sectors.data(), 1).ok(); };
-  // A bad physical sector fails as a whole, and takes no part of itself.
-  std::uint64_t count = perPhysical - disk.physical().offset % perPhysical;
-  for (std::uint64_t other = 1; other < count; ++other) {
-    if (canBeRead(other)) count = 1;
-  }
   // Some sectors can be read now and then, and this is the last chance for what it holds.
-  if (canBeRead(0) || canBeRead(0)) return Fdisk::tableError(Fdisk::ErrorCode::startReadableAgain);
-  std::ranges::fill(sectors.bytes(), std::byte{0});
-  const Error error = Fdisk::writeKept(medium, 0, sectors.data(), count);
+  if (disk.tryStartAgain()) return Fdisk::tableError(Fdisk::ErrorCode::startReadableAgain);
+  // A bad physical sector fails as a whole, and takes no part of itself.
+  const std::uint32_t size = disk.sectorSize(),
+                      perPhysical = std::max(std::min(disk.physical().size, usualPhysicalSize) / size, 1u);
+  std::uint64_t count = perPhysical - disk.physical().offset % perPhysical;
+  if (disk.knownFailureAt(count - 1).ok()) count = 1;
+  Fdisk::AlignedBuffer zeros(count * size);
+  std::ranges::fill(zeros.bytes(), std::byte{0});
+  Medium medium(disk);
+  const Error error = Fdisk::writeKept(medium, 0, zeros.data(), count);
   return error.ok() ? error : Fdisk::tableError(Fdisk::ErrorCode::startNotWritten).setCause(error);
 }
 

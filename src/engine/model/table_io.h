@@ -4,7 +4,11 @@
 #include "engine/model/stddisk.h"
 #include "fdisk/format/gpt.h"
 
-/// A disk as its medium answers: a table that is written back must not come from skipped sectors.
+/// In bytes. Not all disks tell that they have such large sectors, and some tell nonsense.
+inline constexpr std::uint32_t usualPhysicalSize = 4096;
+
+/// A disk as its medium answers: a table that is written back must not come from skipped sectors. Only a known bad
+/// start isn't tried again.
 class Medium : public Fdisk::SimpleDisk {
  public:
   explicit Medium(stddisk& disk) : disk_(disk) {
@@ -14,9 +18,10 @@ class Medium : public Fdisk::SimpleDisk {
   }
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     // In a commit the user may want to try a write again. What is read here is written back, so nothing may be skipped.
-    return operation == IoOp::Write ? disk_.io(operation, first, buffer, count)
-                                    : disk_.transfer(operation, first, buffer, count);
+    return operation == IoOp::Read ? disk_.readExactly(first, buffer, count)
+                                   : disk_.io(operation, first, buffer, count);
   }
+  [[nodiscard]] Common::Error knownFailureAt(std::uint64_t sector) const { return disk_.knownFailureAt(sector); }
   [[nodiscard]] Common::Error sync() override { return disk_.sync(); }
 
  private:

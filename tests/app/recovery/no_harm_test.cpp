@@ -2435,6 +2435,12 @@ TEST(UnreadableStart, CountsAsEmpty) {
        "1+49 50+30",
        "dos 1:1+40 2:50+30",
        {0}},
+      {"2 MiB that have gone with it",
+       {table("label: dos\\n1M,40M\\n50M,30M"), at(1, 40, ext4), at(50, 30, ext4)},
+       "50+30",
+       "dos 1:50+30",
+       {0},
+       "read at 0-4095 fails until written"},
   };
   for (const auto& [name, history, found, table, written, fault] : cases) {
     SCOPED_TRACE(name);

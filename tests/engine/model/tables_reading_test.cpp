@@ -180,10 +180,14 @@ TEST(DiskLayouts, AFileSystemMayFillTheDisk) {
 
 TEST(DiskLayouts, AnUnreadableFirstSectorCountsAsEmptyUntilItIsWritten) {
   MemoryDisk medium(1 << 16);
-  medium.unreadable.insert(0);
+  for (std::uint64_t sector = 0; sector < 8; ++sector) medium.unreadable.insert(sector);
   TestModel model({&medium});
   stddisk& disk = model.disk(1);
   EXPECT_TRUE(readDiskLayout(disk, true).ok());
+  const std::uint64_t tries = medium.failedReads;
+  EXPECT_LE(tries, 8u);
+  EXPECT_TRUE(readDiskAgain(disk, true).ok());
+  EXPECT_EQ(medium.failedReads, tries) << "each wears the disk, and may take half a minute";
   rescanDisk(disk);
   medium.unreadable.clear();
   CreateRequest request;
@@ -197,6 +201,48 @@ TEST(DiskLayouts, AnUnreadableFirstSectorCountsAsEmptyUntilItIsWritten) {
   for (std::uint64_t sector = 0; sector <= medium.lastSector(); ++sector) medium.unreadable.insert(sector);
   EXPECT_TRUE(readDiskLayout(disk, true).failed()) << "the disk doesn't answer at all";
   EXPECT_EQ(disk.getRootHolder(), nullptr);
+}
+
+/// It gives a bad sector a new place when that is written.
+class MendingDisk : public MemoryDisk {
+ public:
+  using MemoryDisk::MemoryDisk;
+  [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    for (std::uint64_t i = 0; operation == IoOp::Write && i < count; ++i) unreadable.erase(first + i);
+    return MemoryDisk::io(operation, first, buffer, count);
+  }
+};
+
+TEST(DiskLayouts, NoMoreThanThePhysicalSectorIsWrittenWithABadFirstOne) {
+  const struct {
+    std::uint32_t sectorSize;
+    PhysicalSectors physical;
+    std::set<std::uint64_t> bad, stillBad;
+  } cases[] = {
+      {512, {0, 512}, {0, 1, 2, 3, 4, 5, 6, 7}, {1, 2, 3, 4, 5, 6, 7}},
+      {512, {0, 4096}, {0, 1, 2, 3, 4, 5, 6, 7}, {}},
+      {512, {1, 4096}, {0, 1, 2, 3, 4, 5, 6}, {}},
+      {512, {0, 4096}, {0, 1, 2}, {1, 2}},
+      {512, {0, 65536}, {0, 1, 2, 3, 4, 5, 6, 7, 8}, {8}},
+      {512, {9, UINT32_MAX}, {0}, {}},
+      {4096, {0, 512}, {0, 1}, {1}},
+  };
+  for (const auto& [sectorSize, physical, bad, stillBad] : cases) {
+    SCOPED_TRACE(std::to_string(sectorSize) + " on " + std::to_string(physical.size));
+    const std::uint64_t mebibyte = (1 << 20) / sectorSize;
+    MendingDisk medium(32 * mebibyte, sectorSize);
+    medium.unreadable = bad;
+    TestModel model({&medium});
+    stddisk& disk = model.disk(1);
+    disk.reportedPhysical = physical;
+    EXPECT_TRUE(readDiskLayout(disk, true).ok());
+    rescanDisk(disk);
+    CreateRequest request;
+    request.primary = true;
+    request.mbrType = 0x83;
+    EXPECT_TRUE(createPartitionFromRequest(mebibyte, mebibyte, 4 * mebibyte, disk, request, true));
+    EXPECT_EQ(medium.unreadable, stillBad);
+  }
 }
 
 TEST(DiskLayouts, FreeAreasEndAtTheExtendedPartition) {
