@@ -127,15 +127,18 @@ static void flush(Fdisk::SimpleDisk& drive) {
   if (lost.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(lost));
 }
 
-/// Old signatures and half copies pass for file systems.
-static void clearEnds(GenericPartitionInfo place) {
+/// Old signatures and half copies pass for file systems. Answers what was left out.
+static Error clearEnds(GenericPartitionInfo place) {
   place.cancelFlag = nullptr;
-  createDestination(place, {}, nullptr)->Format();
+  const ProcessorPtr ends = createDestination(place, {}, nullptr);
+  ends->leaveOutFailedSectors();
+  ends->Format();
   flush(*place.drive);
+  return ends->lostWrites();
 }
 
 /// The same at the end of free space that a volume grows into: a mirror's mark there would pass for the whole volume's.
-static void clearNewEnd(const FSProcessor& to, const std::vector<FSProcessor*>& sources) {
+static Error clearNewEnd(const FSProcessor& to, const std::vector<FSProcessor*>& sources) {
   GenericPartitionInfo place;
   to.GetPlacement(place);
   const std::uint64_t end = place.start + place.size, mostThatMarksTake = (512 << 10) / place.sectorSize;
@@ -145,12 +148,12 @@ static void clearNewEnd(const FSProcessor& to, const std::vector<FSProcessor*>& 
     source->GetPartitionInfo(old);
     place.start = std::max(place.start, old.start + old.size);
   }
-  if (place.start >= end) return;
+  if (place.start >= end) return {};
   place.size = end - place.start;
-  clearEnds(place);
+  return clearEnds(place);
 }
 
-/// What a sync has lost may be anything.
+/// What was lost may be anything.
 static void markForCheck(GenericPartitionInfo volume) {
   volume.candidates = allTypes;
   volume.cancelFlag = nullptr;
@@ -168,13 +171,16 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   GenericPartitionInfo place = destination;
   place.bootRecordCopies = {};
   FSProcessor* const source = sources.empty() ? nullptr : sources.back();
+  const bool leavesOut = isOverlapping || (source && options.leavesOutFailedSectors);
   bool isCleared = false;
+  Error lost;
   const ProcessorPtr to = createDestination(place, options, source);
+  if (leavesOut) to->leaveOutFailedSectors();
   if (isOverlapping) {
     to->BeginOverSource();
     for (FSProcessor* each : sources) each->DisableCancel();
     to->beforeFirstWrite([&] {
-      clearNewEnd(*to, sources);
+      lost = clearNewEnd(*to, sources);
       GenericPartitionInfo old;
       source->GetPlacement(old);
       const bool changesOnlyBootRecords = options.type == FSType::none && old.start == place.start;
@@ -187,17 +193,19 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   } else if (source || options.type != FSType::none) {
     to->beforeFirstWrite([&] {
       isCleared = true;
-      clearEnds(place);
+      lost = clearEnds(place);
+      if (lost.failed() && !leavesOut) throw lost;
     });
   }
 
   Error failure = runEntry([&] { source ? to->Resize(*source) : to->Format(); });
-  Error lost;
   if (failure.ok() || isAllWritten(failure)) {
-    lost = to->lostWrites();
-    keepFirst(lost, runEntry([&] { flush(*place.drive); }));
+    keepFirst(lost, to->lostWrites());
+    const Error unsynced = runEntry([&] { flush(*place.drive); });
+    keepFirst(lost, unsynced);
     if (lost.failed()) failure = lost;
-    if (lost.failed() && isOverlapping) failure.setField(allIsWrittenField, std::int64_t{1});
+    // What a sync has lost may be all of it, and apart from its source that can be written again.
+    if (lost.failed() && (isOverlapping || unsynced.ok())) failure.setField(allIsWrittenField, std::int64_t{1});
   }
   if (failure.ok() || isAllWritten(failure)) {
     to->GetPartitionInfo(destination);

@@ -85,6 +85,7 @@ struct DestinationOptions {
   bool smallFat32 = false;
   bool bindingRoot = false;
   std::uint32_t ntfsRecordCount = 0;
+  bool leavesOutFailedSectors = false;  // for a copy whose source stays: it is made without what can't be written
 
   DestinationOptions& Clear() { return *this = {}; }
 };

@@ -296,6 +296,15 @@ TEST_F(InterruptedNtfs, GoesOnOverItsSourceThoughTheUserCancels) {
   expectSoundNtfs(*disk.cutOut(20 * MiB), FilledNtfs::with(4096).files);
 }
 
+TEST_F(InterruptedNtfs, DoesWithoutSectorsThatFailOverItsSourceThoughTheUserCancels) {
+  disk.faults = "write at 49387-49388 fails, read at 49387-49388 fails";
+  EXPECT_ENDS_WITH(disk.move(home, {20 * MiB, 48 * MiB}), ErrorCode::writeFailed);
+  const auto moved = disk.cutOut(20 * MiB);
+  EXPECT_THAT(outputOf("ntfsinfo -fm " + moved->path()), HasSubstr("Volume Flags: 0x0001"));
+  EXPECT_NO_THROW(moved->run("ntfsfix -n"));
+  EXPECT_EQ(ntfsFiles(*moved), FilledNtfs::with(4096).files);
+}
+
 TEST_F(InterruptedNtfs, IsMarkedForACheckUntilItHasItsNewSizeAndNeverRefusedWhileItIsWhole) {
   const FilledNtfs& filled = FilledNtfs::with(4096);
   for (const std::uint64_t size : {40 * MiB, 100 * MiB}) {

@@ -2,13 +2,24 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <sstream>
+
 #include "resizer/errors.h"
+#include "resizing/ext_volumes.h"
 #include "resizing/work_disk.h"
 
 namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+
+std::ptrdiff_t linesInBoth(const std::string& one, const std::string& other) {
+  std::istringstream lines(one);
+  std::ptrdiff_t count = 0;
+  for (std::string line; std::getline(lines, line);)
+    count += ("\n" + other).find("\n" + line + "\n") != std::string::npos;
+  return count;
+}
 
 class SwapAreas : public testing::TestWithParam<std::uint32_t> {};
 INSTANTIATE_TEST_SUITE_P(Sectors, SwapAreas, testing::Values(512u, 4096u));
@@ -80,6 +91,32 @@ TEST(MovesOverTheirSource, LeadToWhereItAllIsWhicheverSyncFails) {
       }
     } while (end.failed());
     EXPECT_GT(sync, 2);
+  }
+}
+
+/// Only its end makes the volume whole again.
+TEST(MovesOverTheirSource, DoWithoutSectorsThatFailThoughTheUserCancels) {
+  const auto volume = filledExt("-t ext4 -b 1024", 24 * MiB);
+  const std::string files = filesOfExt(*volume);
+  const struct {
+    bool asSectors;
+    const char* faults;
+  } cases[] = {{true, "read at 55000-55000 fails"},  // in the second piece
+               {true, "write at 30000-30000 fails"},
+               {false, "write at 4098-4099 fails"},
+               {false, "write at 12000-12001 fails, read at 12000-12001 fails"}};
+  for (const auto& [asSectors, faults] : cases) {
+    SCOPED_TRACE(faults);
+    WorkDisk disk(40 * MiB);
+    disk.add(*volume, 8 * MiB);
+    disk.faults = faults;
+    const Common::Error end = asSectors ? disk.moveSectors(8 * MiB, 2 * MiB) : disk.move(8 * MiB, {2 * MiB, 24 * MiB});
+    EXPECT_THAT(Common::toUtf8(end.describe()), HasSubstr("in its new place"));
+    ASSERT_THAT(disk.partitions(), ElementsAre(Place{2 * MiB, 24 * MiB}));
+    const auto moved = disk.cutOut(2 * MiB);
+    moved->run("e2fsck -fy {} || [ $? = 1 ]");
+    EXPECT_EQ(complaintsAboutExt(*moved), "");
+    EXPECT_GE(linesInBoth(files, filesOfExt(*moved)) + 1, std::ranges::count(files, '\n'));
   }
 }
 

@@ -16,10 +16,13 @@ Common::Error MemoryDisk::io(IoOp operation, std::uint64_t first, void* buffer, 
     return Common::ErrorRecord::create(Common::ErrorCode::filePosition);
   }
   std::byte* place = bytes_.data() + first * sectorSize_;
+  const auto isBad = [&](const std::set<std::uint64_t>& sectors) {
+    const auto bad = sectors.lower_bound(first);
+    return bad != sectors.end() && *bad < first + count;
+  };
   if (operation == IoOp::Read) {
     ++reads;
-    const auto bad = unreadable.lower_bound(first);
-    if (bad != unreadable.end() && *bad < first + count) {
+    if (isBad(unreadable)) {
       ++failedReads;
       return Common::ErrorRecord::createSystemStatus(23);
     }
@@ -27,7 +30,7 @@ Common::Error MemoryDisk::io(IoOp operation, std::uint64_t first, void* buffer, 
     return {};
   }
   ++writes;
-  if (writesLeft == 0) return Common::ErrorRecord::createSystemStatus(23);
+  if (writesLeft == 0 || isBad(unwritable)) return Common::ErrorRecord::createSystemStatus(23);
   --writesLeft;
   std::memcpy(place, buffer, count * sectorSize_);
   return {};

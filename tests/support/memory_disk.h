@@ -18,7 +18,7 @@ class MemoryDisk : public Fdisk::SimpleDisk {
   std::span<std::byte> sector(std::uint64_t number);
   std::vector<std::byte>& bytes() { return bytes_; }
 
-  std::set<std::uint64_t> unreadable;  // sectors whose reading fails
+  std::set<std::uint64_t> unreadable, unwritable;  // sectors whose reading or writing fails
   /// The write after so many good ones fails, and all that follow: the power is gone.
   std::uint64_t writesLeft = ~std::uint64_t{0};
   std::uint64_t reads = 0, failedReads = 0, writes = 0;

@@ -7,12 +7,14 @@
 #include "common/error_codes.h"
 #include "engine/model/notify.h"
 #include "fdisk/buffer.h"
+#include "fdisk/failed_sectors.h"
 
 // The commit that runs, numbered from 1; 0: none.
 static std::atomic<std::uint64_t> runningCommit{0};
 static std::atomic<std::uint64_t> givenUpReads{0};
 static Common::CriticalSection givenUpPlacesLock;
 static std::vector<VolumeExtent> givenUpPlaces;
+static std::atomic<bool> cancelIsDue{false};
 static std::atomic<std::uint64_t> writes{0};
 
 AskAboutFailedSectors::AskAboutFailedSectors() {
@@ -21,11 +23,13 @@ AskAboutFailedSectors::AskAboutFailedSectors() {
     const Common::ScopedLock guard(givenUpPlacesLock);
     givenUpPlaces.clear();
   }
+  cancelIsDue = false;
   runningCommit = ++lastCommit;
 }
 AskAboutFailedSectors::~AskAboutFailedSectors() { runningCommit = 0; }
 
 std::uint64_t countGivenUpReads() { return givenUpReads; }
+bool isCancelDue() { return cancelIsDue; }
 std::uint64_t countWrites() { return writes; }
 
 static void noteGivenUp(std::uint32_t disk, std::uint64_t first, std::uint64_t count) {
@@ -65,6 +69,9 @@ struct smart_op_disk::Attempt {
   Common::Error result;  // the first failure that stays one
   bool stopped = false;
 };
+
+// One after the other. A disk that was unplugged may call every sector damaged.
+static constexpr std::uint32_t mostFailedWrites = 256;
 
 // Whether a failure may lie with some sectors only. Of a disk that is gone or refuses access none would answer.
 static bool concernsSectors(const Common::Error& failure) {
@@ -112,6 +119,7 @@ Common::Error smart_op_disk::io(IoOp operation, std::uint64_t first, void* buffe
     bytes += (good + bad) * sectorSize();
     count -= good + bad;
   }
+  if (operation == IoOp::Write && !attempt.stopped) attempt.result.setField(Fdisk::restIsWrittenField, std::int64_t{1});
   return attempt.result;
 }
 
@@ -131,6 +139,7 @@ void smart_op_disk::tryRange(Attempt& attempt, std::uint64_t first, std::byte* b
       if (attempt.operation == IoOp::Write) noteWritten(first, count);
       return;
     }
+    if (attempt.operation == IoOp::Write) ++failedWrites_;
     if (!isSingle && concernsSectors(failure)) break;
     again = handleFailed(attempt, first, buffer, count, std::move(failure));
   }
@@ -140,7 +149,11 @@ void smart_op_disk::tryRange(Attempt& attempt, std::uint64_t first, std::byte* b
     attempt.stopped = true;
     return;
   }
-  if (attempt.operation == IoOp::Read && !attempt.commit && isDeadArea(first, buffer, count, unit)) {
+  if (givesUpAreas(attempt) && isDeadArea(attempt.operation, first, buffer, count, unit)) {
+    if (attempt.operation == IoOp::Write) {
+      attempt.stopped = failedWrites_ >= mostFailedWrites;
+      return Common::keepFirst(attempt.result, std::move(failure));
+    }
     std::memset(buffer, 0, count * sectorSize());
     noteUnreadable(first, count);
     return;
@@ -151,13 +164,23 @@ void smart_op_disk::tryRange(Attempt& attempt, std::uint64_t first, std::byte* b
   if (!attempt.stopped) tryRange(attempt, middle, buffer + (middle - first) * sectorSize(), first + count - middle);
 }
 
+// What can't be written is lost, so writing only begins to save tries where none has succeeded for a while.
+bool smart_op_disk::givesUpAreas(const Attempt& attempt) const {
+  constexpr std::uint32_t enoughTries = 64;
+  if (attempt.operation == IoOp::Read) return !attempt.commit;
+  return attempt.commit && ignoresErrorsOfCommit_ == attempt.commit && failedWrites_ >= enoughTries;
+}
+
 // A dying disk may take half a minute for each sector that it can't read, and each try wears it down further. Where all
 // samples of an area fail, the rest of it isn't tried.
-bool smart_op_disk::isDeadArea(std::uint64_t first, std::byte* buffer, std::uint64_t count, std::uint64_t unit) {
+bool smart_op_disk::isDeadArea(IoOp operation, std::uint64_t first, std::byte* buffer, std::uint64_t count,
+                               std::uint64_t unit) {
   constexpr std::uint64_t fewEnoughToTry = 4;
   if (count <= fewEnoughToTry * unit) return false;
   return std::ranges::all_of(std::array{std::uint64_t{0}, count / 2, count - 1}, [&](std::uint64_t sample) {
-    return concernsSectors(transfer(IoOp::Read, first + sample, buffer + sample * sectorSize(), 1));
+    const Common::Error failure = transfer(operation, first + sample, buffer + sample * sectorSize(), 1);
+    if (operation == IoOp::Write) failure.ok() ? noteWritten(first + sample, 1) : void(++failedWrites_);
+    return concernsSectors(failure);
   });
 }
 
@@ -167,9 +190,14 @@ std::uint32_t smart_op_disk::decide(const Attempt& attempt, std::uint64_t first,
   const Common::ScopedLock turn(transferHookLock());
   if (ignoresErrorsOfCommit_ == attempt.commit) return errorIgnore;
   const Place place = placeForQuestions(first);
-  const std::uint32_t answer =
+  std::uint32_t answer =
       callErrorCallBackHook(place.disk, static_cast<std::uint32_t>(attempt.operation), place.sector,
                             static_cast<std::uint32_t>(std::min<std::uint64_t>(count, 0xFFFFFFFF)), failure);
+  const bool cancels = answer != errorRetry && answer != errorIgnore && answer != errorIgnoreAll;
+  if (cancels && Fdisk::NoWayBack::isReached()) {
+    cancelIsDue = true;
+    answer = errorIgnoreAll;
+  }
   if (answer == errorIgnoreAll) ignoresErrorsOfCommit_ = attempt.commit;
   return answer;
 }
@@ -178,7 +206,8 @@ bool smart_op_disk::handleFailed(Attempt& attempt, std::uint64_t first, std::byt
                                  Common::Error failure) {
   const std::uint32_t answer = decide(attempt, first, count, failure);
   if (answer == errorRetry) return true;
-  const bool goesOn = (answer == errorIgnore || answer == errorIgnoreAll) && concernsSectors(failure);
+  const bool goesOn = (answer == errorIgnore || answer == errorIgnoreAll) && concernsSectors(failure) &&
+                      (attempt.operation == IoOp::Read || failedWrites_ < mostFailedWrites);
   if (goesOn && attempt.operation == IoOp::Read) {
     std::memset(buffer, 0, count * sectorSize());
     if (attempt.commit) {
@@ -213,6 +242,7 @@ void smart_op_disk::noteUnreadable(std::uint64_t first, std::uint64_t count) {
 // Disks put written sectors elsewhere when their place is damaged.
 void smart_op_disk::noteWritten(std::uint64_t first, std::uint64_t count) {
   ++writes;
+  failedWrites_ = 0;
   Common::ScopedLock guard(lock_);
   if (first < badStart_) badStart_ = 0;
   const std::uint64_t end = first + count;

@@ -18,7 +18,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
 
   /// Narrows a failure down to the sectors that can't be read or written. Outside a commit a read takes them for zeros
   /// and notes their place, which isn't tried again until forgetUnreadable(). In a commit the user decides. A failed
-  /// write always ends as an error, and so does every failure that doesn't lie with single sectors.
+  /// write always ends as an error, which says whether all else is written (fdisk/failed_sectors.h), and so does every
+  /// failure that doesn't lie with single sectors.
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) final;
   /// Doesn't try a known bad start again.
   [[nodiscard]] Common::Error readExactly(std::uint64_t first, void* buffer, std::uint64_t count) final;
@@ -53,7 +54,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
  private:
   struct Attempt;
   void tryRange(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count);
-  bool isDeadArea(std::uint64_t first, std::byte* buffer, std::uint64_t count, std::uint64_t unit);
+  bool isDeadArea(IoOp operation, std::uint64_t first, std::byte* buffer, std::uint64_t count, std::uint64_t unit);
+  bool givesUpAreas(const Attempt& attempt) const;
   std::uint32_t decide(const Attempt& attempt, std::uint64_t first, std::uint64_t count, const Common::Error& failure);
   /// Answers whether to try again.
   bool handleFailed(Attempt& attempt, std::uint64_t first, std::byte* buffer, std::uint64_t count,
@@ -66,6 +68,7 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   std::uint64_t badStart_ = 0;                         // in sectors
   Common::Error badStartError_;
   std::atomic<std::uint64_t> ignoresErrorsOfCommit_{0};
+  std::atomic<std::uint32_t> failedWrites_{0};  // since the last one that succeeded
   std::atomic<const std::atomic<std::uint8_t>*> stopFlag_{nullptr};
 };
 
@@ -73,6 +76,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
 std::uint64_t countGivenUpReads();
 /// Where that was in the commit that runs, in their order on the disks.
 std::vector<VolumeExtent> listGivenUpReads();
+/// Whether the user wanted the commit that runs to end at a damaged sector, where it was too late for that.
+bool isCancelDue();
 /// How often something has reached a disk, since the program began.
 std::uint64_t countWrites();
 

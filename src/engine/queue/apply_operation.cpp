@@ -325,6 +325,7 @@ Error OperationRun::writeContents() {
   options.callback = Engine::getResizerCallback();
   options.progressBase = &state_.progressBytes;
   options.mergeDirectoryName = plan_.folderName.c_str();
+  options.leavesOutFailedSectors = plan_.source != plan_.partition;
   if (!plan_.source) return resizer::FormatDestination(destination_, options);
   const holder* source = findPartition(plan_.source);
   if (source && getArchivePartitionArchive(*source)) return restoreContents(*source, destination_, options);
@@ -372,18 +373,21 @@ Error OperationRun::moveContents() {
     const Error unread = Common::ErrorRecord::create(resizer::ErrorCode::readFailed);
     const bool isOnDisk = unsound_.find(resizer::ErrorCode::writeFailed).ok();
     unsound_ = failure(Text::partitionLacksData, unsound_.ok() ? unread : unsound_.cause());
-    // The queue goes on after what the user gave up, but not on a disk that loses what is written.
-    if (isOnDisk) unsound_.setField(resizer::allIsWrittenField, std::int64_t{1});
+    // The queue goes on after what the user gave up, but not on a disk that loses what is written, nor if the user
+    // wanted it to end.
+    if (isOnDisk && !isCancelDue()) unsound_.setField(resizer::allIsWrittenField, std::int64_t{1});
   }
 
   // A processor may begin a little later, for its clusters to stay where they are.
   place_.length -= destination_.start - place_.start;
   place_.start = destination_.start;
   error = place();
-  const bool isOutOfPlace = (overlaps(source_) && !isAtSourcesStart()) || overlaps(second_);
-  if (error.ok() || !isOutOfPlace || made_ != 0) return error;
   const bool isThere = unsound_.find(resizer::ErrorCode::writeFailed).ok();
-  return failure(isThere ? Text::partitionLacksEntry : Text::partitionDamagedOnItsWay, error);
+  const bool isOutOfPlace = (overlaps(source_) && !(isThere && isAtSourcesStart())) || overlaps(second_);
+  if (error.ok() || !isOutOfPlace || made_ != 0) return error;
+  if (isThere) return failure(Text::partitionLacksEntry, error);
+  isDamaged_ = true;
+  return giveUp(unsound_.cause());
 }
 
 // The table, and what follows it.

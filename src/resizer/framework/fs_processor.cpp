@@ -104,24 +104,59 @@ void FSProcessor::checkCanceled() const {
   if (cancelFlag_ && cancelFlag_->load(std::memory_order_relaxed)) throw Canceled();
 }
 
-void FSProcessor::ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer, Content content) const {
-  checkTransfer(sector, count, buffer);
+void FSProcessor::readDrive(std::uint64_t sector, std::uint64_t count, void* buffer, Content content) const {
   Common::Error result = content == Content::FileData || skipsUnreadable_
                              ? drive_->io(IoOp::Read, start_ + sector, buffer, count)
                              : drive_->readExactly(start_ + sector, buffer, count);
   if (result.failed()) throw Common::ErrorRecord::create(ErrorCode::readFailed).setCause(std::move(result));
+}
+
+void FSProcessor::ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer, Content content) const {
+  checkTransfer(sector, count, buffer);
+  auto* bytes = static_cast<std::byte*>(buffer);
+  const std::uint64_t end = sector + count;
+  for (auto known = leftOut_.lower_bound(sector); known != leftOut_.end() && known->first < end; ++known) {
+    if (known->first != sector) readDrive(sector, known->first - sector, bytes, content);
+    bytes += (known->first - sector) * sectorSize_;
+    bytes = std::ranges::copy(known->second, bytes).out;
+    sector = known->first + 1;
+  }
+  if (sector != end || count == 0) readDrive(sector, end - sector, bytes, content);
   checkCanceled();
 }
 
 void FSProcessor::WriteSectors(std::uint64_t sector, std::uint64_t count, const void* buffer) {
   checkTransfer(sector, count, buffer);
   prepareToWrite();
+  if (isOverSource_ && !noWayBack_) noWayBack_.emplace();
   Common::Error result = drive_->io(IoOp::Write, start_ + sector, const_cast<void*>(buffer), count);
   hasWritten_ |= result.ok() || count > 1;
-  if (result.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(result));
+  leftOut_.erase(leftOut_.lower_bound(sector), leftOut_.lower_bound(sector + count));
+  if (result.failed()) {
+    const bool isLeftOut = leavesOutFailedSectors_ && Fdisk::isRestWritten(result);
+    Common::Error failure = Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(result));
+    if (!isLeftOut) throw failure;
+    keepLeftOut(sector, count, static_cast<const std::byte*>(buffer));
+    keepFirst(lostWrites_, std::move(failure));
+  }
   writtenSectors_ += count;
   progress_.SetCurrent(writtenSectors_);
   checkCanceled();
+}
+
+/// The drive doesn't tell which of them it couldn't write. One too many does no harm, and each that can't be read
+/// either may take half a minute.
+void FSProcessor::keepLeftOut(std::uint64_t sector, std::uint64_t count, const std::byte* buffer) {
+  constexpr std::size_t most = 1 << 16;  // only structures are read back, and nobody loses so many of those
+  unsigned triesLeft = 8;
+  Fdisk::AlignedBuffer now(sectorSize_);
+  for (const std::uint64_t end = sector + count; sector < end && leftOut_.size() < most; ++sector) {
+    const bool isRead = triesLeft != 0 && drive_->readExactly(start_ + sector, now.data(), 1).ok();
+    if (!isRead && triesLeft != 0) --triesLeft;
+    const bool isThere = isRead && std::memcmp(now.data(), buffer, sectorSize_) == 0;
+    if (!isThere) leftOut_.try_emplace(sector, buffer, buffer + sectorSize_);
+    buffer += sectorSize_;
+  }
 }
 
 /// Calls with the index and the length of each run of numbers that follow one another.

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -13,6 +14,7 @@
 #include <type_traits>
 #include <vector>
 
+#include "fdisk/failed_sectors.h"
 #include "resizer/errors.h"
 #include "resizer/file_births.h"
 #include "resizer/file_place.h"
@@ -154,7 +156,7 @@ class FSProcessor {
   /// size (Fdisk::AlignedBuffer is).
   void ReadSectors(std::uint64_t sector, std::uint64_t count, void* buffer,
                    Content content = Content::Structures) const;
-  /// Reports progress, too.
+  /// Reports progress, too. What the user wants to do without is left out, and lostWrites() tells.
   void WriteSectors(std::uint64_t sector, std::uint64_t count, const void* buffer);
   /// The blocks lie one after the other in the buffer. Those that do so on the disk as well take one transfer.
   void ReadBlocks(std::span<const std::uint64_t> blocks, void* buffer, Content content = Content::Structures) const;
@@ -181,8 +183,10 @@ class FSProcessor {
   void skipUnreadable(bool skips = true) { skipsUnreadable_ = skips; }
   void BeginOverSource() {
     DisableCancel();
-    isOverSource_ = true;
+    isOverSource_ = leavesOutFailedSectors_ = true;
   }
+  /// Only for who asks for lostWrites() at the end. All others fail at the first such sector.
+  void leaveOutFailedSectors() { leavesOutFailedSectors_ = true; }
   const Common::Error& lostWrites() const { return lostWrites_; }
   /// From here on the operation ends as a whole: what it changes must not stay half done.
   void DisableCancel() { cancelFlag_ = nullptr; }
@@ -280,12 +284,16 @@ class FSProcessor {
 
  private:
   void checkTransfer(std::uint64_t sector, std::uint64_t count, const void* buffer) const;
+  void keepLeftOut(std::uint64_t sector, std::uint64_t count, const std::byte* buffer);
+  void readDrive(std::uint64_t sector, std::uint64_t count, void* buffer, Content content) const;
   Fdisk::SnapshotVolume& snapshot() const;
 
   const std::atomic<std::uint8_t>* cancelFlag_ = nullptr;
   std::uint64_t writtenSectors_ = 0, countedSectors_ = 0;
-  bool hasWritten_ = false, skipsUnreadable_ = false, isOverSource_ = false;
+  bool hasWritten_ = false, skipsUnreadable_ = false, isOverSource_ = false, leavesOutFailedSectors_ = false;
   Common::Error lostWrites_;
+  std::map<std::uint64_t, std::vector<std::byte>> leftOut_;  // what they were to hold, for who reads it back
+  std::optional<Fdisk::NoWayBack> noWayBack_;
   std::function<void()> beforeFirstWrite_;
   Progress progress_;
 };

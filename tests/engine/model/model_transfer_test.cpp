@@ -3,6 +3,7 @@
 #include "common/error_codes.h"
 #include "engine/model/notify.h"
 #include "engine/model_support.h"
+#include "fdisk/failed_sectors.h"
 
 namespace {
 
@@ -117,6 +118,42 @@ TEST_F(ModelTransfer, AFailedWriteStaysOneWhateverIsAnswered) {
     answer = given;
     EXPECT_TRUE(disk.io(IoOp::Write, 0, buffer.data(), 4).failed()) << given;
   }
+}
+
+TEST_F(ModelTransfer, AWriteSaysWhenOnlyTheSectorsAreMissingThatTheUserGaveUp) {
+  AskAboutFailedSectors commit;
+  const auto isRestWritten = [&](std::uint64_t first) {
+    medium.bytes().assign(medium.bytes().size(), std::byte{7});
+    const Common::Error error = disk.io(IoOp::Write, first, buffer.data(), 900);
+    EXPECT_TRUE(error.failed());
+    return Fdisk::isRestWritten(error);
+  };
+  medium.unwritable = {100, 101, 500};
+  answer = errorAbort;
+  EXPECT_FALSE(isRestWritten(0));
+  answer = errorIgnoreAll;
+  EXPECT_TRUE(isRestWritten(0));
+  EXPECT_EQ(std::ranges::count(medium.bytes(), std::byte{7}), (3 + 1024 - 900) * 512);
+
+  // Hardly any of a dead area is tried, and nothing more of a disk that takes nothing at all.
+  for (std::uint64_t sector = 100; sector < 800; ++sector) medium.unwritable.insert(sector);
+  medium.writes = 0;
+  EXPECT_TRUE(isRestWritten(0));
+  EXPECT_LT(medium.writes, 400u);
+  medium.writesLeft = 0;
+  for (int tries = 0; isRestWritten(0); ++tries) ASSERT_LT(tries, 100);
+}
+
+TEST_F(ModelTransfer, NobodyCancelsWhereThereIsNoWayBack) {
+  AskAboutFailedSectors commit;
+  medium.unwritable = {300};
+  answer = errorAbort;
+  const Fdisk::NoWayBack half;
+  EXPECT_FALSE(isCancelDue());
+  EXPECT_TRUE(Fdisk::isRestWritten(disk.io(IoOp::Write, 0, buffer.data(), 900)));
+  EXPECT_TRUE(disk.io(IoOp::Read, 0, buffer.data(), 900).ok());
+  EXPECT_EQ(questions.size(), 1u);
+  EXPECT_TRUE(isCancelDue());
 }
 
 TEST_F(ModelTransfer, AFailureOfTheWholeDiskIsNoMatterOfSectors) {
