@@ -6,6 +6,8 @@
 #include "engine/marked_partitions.h"
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
+#include "engine/model/notify.h"
+#include "resizer/errors.h"
 #include "support/loop_device.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -95,6 +97,41 @@ TEST(ApiDiskCommands, EmptyDisksGetASoundTable) {
     if (isWiped) {
       EXPECT_EQ(outputOf("cmp -n $((81919 * 512)) -i 512:0 " + disk.path() + " /dev/zero"), "");
     }
+  }
+}
+
+TEST(ApiDiskCommands, AWipeGoesOnBehindSectorsThatTheUserGaveUp) {
+  for (const std::uint32_t command : {Do::cleanDisk, Do::wipePartition}) {
+    DiskImage disk(80 * 2048);
+    disk.sfdisk("label: dos\n2048,161792,83\n");
+    runTool("yes | dd of=" + disk.path() + " bs=1M seek=1 count=79 iflag=fullblock conv=notrunc status=none");
+    const Recovery recovery(disk.path(), "write at 9000-9000 fails");
+    EXPECT_TRUE(queueStep({{Do::selectDisk, firstDisk}, {Do::selectHolderAtSector, 2048}, {command, 2}}).ok());
+    EXPECT_TRUE(queueStep({{Do::selectDisk, firstDisk}, {Do::initialiseDisk, layoutGpt}}).ok());
+    setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                            const Common::Error&) -> std::uint32_t { return errorIgnoreAll; });
+    const Common::Error end = Recovery::commit();
+    setErrorCallBackHook(nullptr);
+    EXPECT_EQ(end.code(), EngineError::wipeFailed);
+    EXPECT_EQ(kindOf(disk), "gpt\n") << "the rest of the queue";
+    runTool("dd if=/dev/zero of=" + disk.path() + " bs=512 seek=9000 count=1 conv=notrunc status=none");
+    EXPECT_EQ(outputOf("cmp -n $((78 << 20)) -i $((1 << 20)):0 " + disk.path() + " /dev/zero"), "");
+  }
+}
+
+TEST(ApiDiskCommands, AWipeCanBeCancelled) {
+  for (const std::uint32_t command : {Do::cleanDisk, Do::wipePartition}) {
+    DiskImage disk(80 * 2048);
+    disk.sfdisk("label: dos\n2048,161792,83\n");
+    fill(disk, 150000, 512, 0x77);
+    const Recovery recovery(disk.path());
+    EXPECT_TRUE(queueStep({{Do::selectDisk, firstDisk}, {Do::selectHolderAtSector, 2048}, {command, 3}}).ok());
+    Engine::setNotifyHook(
+        [](std::uint32_t, std::uint32_t, std::uint64_t, std::int64_t) { lu_api_set(Do::requestCancel, 1); });
+    EXPECT_NE(Recovery::commit().find(resizer::ErrorCode::canceled).code(), 0u);
+    Engine::setNotifyHook(nullptr);
+    EXPECT_EQ(disk.sector(150000)[0], std::byte{0x77});
+    EXPECT_EQ(kindOf(disk), "dos\n");
   }
 }
 

@@ -16,6 +16,7 @@
 #include "fdisk/buffer.h"
 #include "fdisk/format/whole_disk_member.h"
 #include "fdisk/kept_write.h"
+#include "resizer/errors.h"
 #include "texts/engine_errors.h"
 
 namespace Code = EngineCommand;
@@ -52,8 +53,8 @@ static Error replaceLayout(stddisk& disk, std::uint32_t style, std::uint32_t pas
   // The system takes a blank disk into use its own way first. Whatever comes of that, our table follows.
   if (direct && error.ok() && isBlank && style != layoutRaw) traceText(3, disk.initializeDrive(style));
   // A disk that wasn't wiped to its end gets its table all the same.
-  keepFirst(error, initialiseDiskLayout(style, disk, std::move(saved), flags));
-  return error;
+  const Error lacksTable = initialiseDiskLayout(style, disk, std::move(saved), flags);
+  return lacksTable.failed() && (error.ok() || resizer::isAllWritten(error)) ? lacksTable : error;
 }
 
 static std::uint32_t styleFor(const stddisk& disk) {

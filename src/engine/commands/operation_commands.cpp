@@ -8,6 +8,8 @@
 #include "engine/queue/disk_changes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/failed_sectors.h"
+#include "resizer/errors.h"
 
 namespace Code = EngineCommand;
 
@@ -56,16 +58,18 @@ static void wipePartition(EngineState& state, CommandCall& call) {
   if (state.directMode) {
     stddisk& disk = *place.getDisk();
     Fdisk::SimpleDisk* medium = mediumOf(place);
-    const Common::Error error = overwrite(disk, place.first, place.count, [&] {
+    Common::Error incomplete;
+    Common::Error error = overwrite(disk, place.first, place.count, [&] {
       if (!medium) return engineFailure(EngineError::notSupported);
-      return wipeSectors(*medium, place.first, place.count, passes,
-                         [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
+      incomplete = wipeSectors(
+          *medium, place.first, place.count, passes,
+          [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); }, &state.cancelRequested);
+      const bool isGone = Fdisk::isRestWritten(incomplete) || incomplete.code() == resizer::ErrorCode::canceled;
+      return isGone ? Common::Error() : incomplete;
     });
-    if (error.ok()) {
-      forgetRemains(state, disk, place.first, place.count);
-    } else {
-      state.lastError = engineFailure(EngineError::wipeFailed, error, &disk);
-    }
+    if (error.ok()) forgetRemains(state, disk, place.first, place.count);
+    keepFirst(error, incomplete);
+    if (error.failed()) state.lastError = wipeFailure(error, disk);
     state.volumeRecords.removeVolumeRecordsOverlapping(disk, place.first, place.count);
   } else {
     state.noteOverwritten(place);

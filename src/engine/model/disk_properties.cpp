@@ -10,6 +10,8 @@
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "fdisk/buffer.h"
+#include "fdisk/failed_sectors.h"
+#include "resizer/errors.h"
 
 using Common::Error;
 using Common::ErrorRecord;
@@ -63,20 +65,24 @@ std::uint64_t sumDiskExtents(stddisk& disk, bool allSectors, bool onlyTables) {
 }
 
 Error wipeSectors(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count, std::uint32_t passes,
-                  const std::function<void(std::uint32_t)>& report) {
+                  const std::function<void(std::uint32_t)>& report, const std::atomic<std::uint8_t>* cancel) {
   constexpr std::uint32_t pieceSize = 32 << 20;
   const std::uint64_t piece = pieceSize / disk.sectorSize();
   Fdisk::AlignedBuffer zeros(std::min(piece, std::max<std::uint64_t>(count, 1)) * disk.sectorSize());
   std::ranges::fill(zeros.bytes(), std::byte{0});
+  Error leftOut;
   for (std::uint32_t pass = 0; pass < passes; ++pass) {
     for (std::uint64_t done = 0; done < count;) {
+      if (cancel && *cancel) return resizer::Canceled();
       const std::uint64_t now = std::min(piece, count - done);
-      if (Error error = disk.io(IoOp::Write, first + done, zeros.data(), now); error.failed()) return error;
+      Error error = disk.io(IoOp::Write, first + done, zeros.data(), now);
+      if (error.failed() && !Fdisk::isRestWritten(error)) return error;
+      keepFirst(leftOut, std::move(error));
       done += now;
       if (report) report(static_cast<std::uint32_t>((pass * std::uint64_t{100} + done * 100 / count) / passes));
     }
   }
-  return {};
+  return leftOut;
 }
 
 void measureDiskSpeed(stddisk& disk) {

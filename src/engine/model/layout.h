@@ -1,6 +1,7 @@
 // Reading, copying, comparing and changing the layouts of disks.
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -138,9 +139,11 @@ std::uint64_t reachOfBootRecords(const stddisk& disk);
 /// code loads. With allSectors everything between the partitions too, with onlyTables nothing else.
 std::vector<VolumeExtent> collectDiskExtents(stddisk& disk, bool allSectors, bool onlyTables);
 std::uint64_t sumDiskExtents(stddisk& disk, bool allSectors, bool onlyTables);
+/// Goes on after sectors that the user wants left out, and answers the first such failure.
 [[nodiscard]] Common::Error wipeSectors(Fdisk::SimpleDisk& disk, std::uint64_t first, std::uint64_t count,
                                         std::uint32_t passes,
-                                        const std::function<void(std::uint32_t percent)>& report = {});
+                                        const std::function<void(std::uint32_t percent)>& report = {},
+                                        const std::atomic<std::uint8_t>* cancel = nullptr);
 /// Reads at random places for about half a second, and for a few at most. A disk that gives nothing is the slowest.
 void measureDiskSpeed(stddisk& disk);
 /// Memory for one sector of any disk, at least, for the thread that works on the model.

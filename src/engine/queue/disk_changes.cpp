@@ -12,7 +12,9 @@
 #include "engine/queue/apply_operation.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/failed_sectors.h"
 #include "fdisk/format/whole_disk_member.h"
+#include "resizer/errors.h"
 #include "texts/engine_errors.h"
 
 using Common::Error;
@@ -28,6 +30,11 @@ void reportUnwritten(EngineState& state, const stddisk& disk, const Error& cause
   const std::array said = {EngineError::wipeFailed, EngineError::diskStartNotRestored, EngineError::fileSystemFailed};
   const bool isSaid = cause.ok() || std::ranges::count(said, cause.code()) != 0;
   state.lastError = isSaid ? cause : engineFailure(EngineError::diskNotChanged, cause, &disk);
+}
+
+Error wipeFailure(const Error& cause, const stddisk& disk) {
+  Error error = engineFailure(EngineError::wipeFailed, cause, &disk);
+  return Fdisk::isRestWritten(cause) ? error.setField(resizer::allIsWrittenField, std::int64_t{1}) : error;
 }
 
 void noteUnseenTables() {
@@ -144,9 +151,10 @@ static Error eraseStructure(stddisk& disk, bool clearsStart, std::uint32_t passe
   // Wiping the disk goes over what couldn't be read, too.
   if (clearsStart && (error.ok() || passes)) error = wipeSectors(disk, 0, reachOfBootRecords(disk), 1);
   if (passes) {
-    error = wipeSectors(disk, 1, disk.lastSector(), passes,
-                        [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); });
-    if (error.failed()) error = engineFailure(EngineError::wipeFailed, error, &disk);
+    error = wipeSectors(
+        disk, 1, disk.lastSector(), passes, [](std::uint32_t percent) { Engine::callNotifyHook(percent, 100); },
+        &engineState().cancelRequested);
+    if (error.failed()) error = wipeFailure(error, disk);
   }
   return error;
 }

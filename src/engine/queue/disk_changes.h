@@ -14,6 +14,8 @@ struct EngineState;
 bool mayChange(EngineState& state, const stddisk& disk);
 /// Leaves the error of a disk that wasn't changed as it should have been.
 void reportUnwritten(EngineState& state, const stddisk& disk, const Common::Error& cause);
+/// Of wipeSectors(). The queue goes on if the user wanted the rest left out.
+Common::Error wipeFailure(const Common::Error& cause, const stddisk& disk);
 /// Fails if the running commit has made a copy of the partition that isn't whole.
 [[nodiscard]] Common::Error checkUnneeded(const EngineState& state, const holder& partition);
 /// Fails if it has moved a partition from there without all that it holds, or if the remains there may be needed.
