@@ -247,6 +247,31 @@ TEST_P(ApiDiskCopy, KeepsPartitionsWithSectorsThatTheUserGaveUp) {
   EXPECT_EQ(complaintsAbout(target), "");
 }
 
+TEST_P(ApiDiskCopy, DoesWithoutSectorsOfTheTargetThatTheUserGaveUp) {
+  DiskImage source(50 * mebibyte);
+  fill(source, GetParam());
+  source.put(makeVolume("mkfs.exfat", 20480 * 512), 22528);  // all of its sectors are copied
+  const struct {
+    std::uint64_t sector;
+    const char* said;
+  } cases[] = {{100, "boot loader"}, {22529, "file systems checked"}, {30000, "file systems checked"}};
+  for (const auto& [sector, said] : cases) {
+    SCOPED_TRACE(sector);
+    DiskImage target(50 * mebibyte);
+    const std::string at = std::to_string(sector);
+    const Recovery engine(source.path() + ":" + target.path(), "disk 2 write at " + at + "-" + at + " fails");
+    EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+    setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                            const Common::Error&) -> std::uint32_t { return errorIgnoreAll; });
+    const Common::Error end = Recovery::commit();
+    setErrorCallBackHook(nullptr);
+    EXPECT_THAT(Common::toUtf8(end.describe()), testing::HasSubstr(said));
+    EXPECT_EQ(tableOf(target), tableOf(source));
+    EXPECT_EQ(target.sector(67584), source.sector(67584));
+    EXPECT_EQ(complaintsAbout(target), "");
+  }
+}
+
 TEST_P(ApiDiskCopy, HasNoPartitionThatIsNotWholeWhereverItEnds) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());

@@ -26,6 +26,7 @@
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "fdisk/buffer.h"
+#include "fdisk/failed_sectors.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
 #include "resizer/recognition.h"
@@ -85,8 +86,8 @@ class DiskCopy {
   std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
   const Common::Guid formerGuid_ = target_.getDiskGuid() ? *target_.getDiskGuid() : Common::Guid();
   // The partitions are copied all the same.
-  Error unread_;   // of the boot code
-  Error unsound_;  // of the first partition that isn't as it was
+  Error notCopied_;  // of the boot code
+  Error unsound_;    // of the first partition that isn't as it was
 };
 
 /// The partition of the source that this one is a copy of; null for one that an archive doesn't hold.
@@ -250,7 +251,7 @@ bool isRefusal(const Error& error) {
 resizer::DestinationOptions DiskCopy::chooseOptions(const holder& copy) const {
   resizer::DestinationOptions options;
   options.type = mbrTypeToFileSystemKind(copy.getTypeByte());
-  options.keepStart = options.keepPlacement = true;
+  options.keepStart = options.keepPlacement = options.leavesOutFailedSectors = true;
   options.callback = Engine::getResizerCallback();
   options.progressBase = &state_.progressBytes;
   if (!copy.isPrimary()) options.hiddenSectorBase = static_cast<std::uint32_t>(copy.parent->first);
@@ -308,7 +309,8 @@ Error DiskCopy::makeEmpty(const holder& copy) {
   destination.cancelFlag = &state_.cancelRequested;
   const Error error = options.type == FSType::none ? Error() : resizer::FormatDestination(destination, options);
   if (options.type != FSType::none && !isRefusal(error)) return error;
-  return wipeSectors(target_, copy.first, std::min(copy.count, reachOfBootRecords(target_)), 1);
+  Error lost = wipeSectors(target_, copy.first, std::min(copy.count, reachOfBootRecords(target_)), 1);
+  return Fdisk::isRestWritten(lost) ? lost.setField(resizer::allIsWrittenField, std::int64_t{1}) : lost;
 }
 
 /// Sector 0 and a GPT come last, for they lead to all others.
@@ -362,12 +364,10 @@ Error DiskCopy::copyAreas() {
       const bool isOfLogicals = extended && number >= extended->table->first;
       Error error = isOfLogicals ? source_.readExactly(number, sector.data(), 1)
                                  : source_.io(IoOp::Read, number, sector.data(), 1);
-      if (error.failed() && !isOfLogicals) {
-        Common::keepFirst(unread_, std::move(error));
-        continue;
-      }
-      if (error.ok()) error = target_.io(IoOp::Write, number, sector.data(), 1);
-      if (error.failed()) return error;
+      const bool isRead = error.ok();
+      if (isRead) error = target_.io(IoOp::Write, number, sector.data(), 1);
+      if (error.failed() && (isOfLogicals || (isRead && !Fdisk::isRestWritten(error)))) return error;
+      Common::keepFirst(notCopied_, std::move(error));
     }
   }
   return target_.sync();
@@ -482,9 +482,9 @@ Error DiskCopy::run() {
     if (!isStillThere) clearTarget();
     bringBackKept();
   } else {
-    if (unread_.failed()) {
-      error =
-          engineFailureSaying(Text::bootCodeNotCopied, EngineError::diskStartNotRestored, &target_).setCause(unread_);
+    if (notCopied_.failed()) {
+      error = engineFailureSaying(Text::bootCodeNotCopied, EngineError::diskStartNotRestored, &target_)
+                  .setCause(notCopied_);
     }
     if (unsound_.failed()) {
       error = engineFailureSaying(Text::contentsNotWhole, EngineError::fileSystemFailed, &target_)
