@@ -136,6 +136,32 @@ TEST_P(ApiBackup, LeavesPartitionsAloneThatItDoesNotHold) {
   EXPECT_EQ(disk.sector(30000), newer);
 }
 
+TEST_P(ApiBackup, LeavesAPartitionAloneThatItDoesNotHoldAndTheTableNamesOtherwise) {
+  const std::vector<ListedPartition> partitions = listPartitions(disk);
+  {
+    const Recovery engine(disk.path());
+    lu_api_set(Do::selectHolderId, partitionAt(2048));
+    lu_api_set(Do::setPartitionLevel, 1);
+    lu_api_set(Do::commitBackup, builderFor(backup));
+  }
+  const auto contents = [&] {
+    return outputOf("tail -c +$((24576 * 512 + 1)) " + disk.path() + " | head -c $((20480 * 512)) | sha256sum");
+  };
+  const std::string saved = contents(), number = std::to_string(listDataPartitions(disk)[1].number);
+  for (const char* const change : {"echo ,22528 | sfdisk -q --no-reread -N ", "sfdisk -q --no-reread --delete "}) {
+    SCOPED_TRACE(change);
+    const bool isLost = change[0] == 's';
+    runTool(isLost ? change + disk.path() + " " + number : change + number + " " + disk.path());
+    EXPECT_NE(listPartitions(disk), partitions);
+    const Recovery engine(disk.path());
+    const std::uint64_t archived = openArchive(backup);
+    EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+    EXPECT_EQ(Recovery::commit().describe(), u"");
+    EXPECT_EQ(listPartitions(disk), partitions);
+    EXPECT_EQ(contents(), saved);
+  }
+}
+
 TEST_P(ApiBackup, CanWriteItsDisksItself) {
   const std::string before = sha(disk);
   backup.home = disk.path();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 #include <map>
+#include <set>
 
 #include "common/trace.h"
 #include "engine/bridge/core_computer.h"
@@ -66,6 +67,7 @@ class DiskCopy {
   void describeFuture(holder& copy);
   resizer::DestinationOptions chooseOptions(const holder& copy) const;
   Error copyContents(const holder& copy, const holder& original);
+  bool stillHoldsVolume(const holder& copy);
   Error makeEmpty(const holder& copy);
   bool isOfTable(std::uint64_t sector) const;
   Error copyAreas();
@@ -82,6 +84,7 @@ class DiskCopy {
   stddisk& target_;
   const std::uint32_t kind_;
   std::vector<DetachedPartitionRecord> kept_;
+  std::set<std::uint64_t> unclaimed_;  // where partitions of the copy begin that had no other one in their place
   const std::uint32_t formerSignature_ = target_.getSignature();
   std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
   const Common::Guid formerGuid_ = target_.getDiskGuid() ? *target_.getDiskGuid() : Common::Guid();
@@ -172,6 +175,15 @@ void DiskCopy::keepPartitions() {
     if (std::ranges::any_of(all, isAt(*partition)) && std::ranges::none_of(held, isAt(*partition))) {
       kept_.push_back(makeDetachedPartitionRecord(state_.volumeRecords, *partition));
     }
+  }
+  const Common::Guid* guid = view_.getDiskGuid();
+  const bool isOwnDisk = guid ? *guid == formerGuid_ : formerSignature_ && view_.getSignature() == formerSignature_;
+  for (const holder* copy : all) {
+    const auto isOther = [&](const holder* old) {
+      const bool isResized = isOwnDisk && old->first == copy->first;
+      return !isResized && rangesOverlap(old->first, old->count, copy->first, copy->count);
+    };
+    if (std::ranges::none_of(partitionsOf(target_), isOther)) unclaimed_.insert(copy->first);
   }
 }
 
@@ -300,9 +312,24 @@ Error DiskCopy::copyContents(const holder& copy, const holder& original) {
   return error;
 }
 
+/// The disk may have lost the partition since it was backed up, or given it another size, or a table that leads to it
+/// can't be read. The archive doesn't have its files, so these may be the only ones.
+bool DiskCopy::stillHoldsVolume(const holder& copy) {
+  if (!unclaimed_.contains(copy.first)) return false;
+  VolumeRecords& records = state_.volumeRecords;
+  records.removeVolumeRecordsOverlapping(target_, copy.first, copy.count);
+  records.refreshVolumeInformation(copy);
+  if (!records.foreignKindOf(copy).empty()) return true;
+  const PartitionParameters* found = records.of(copy);
+  return found && (found->type != FSType::none || found->error.failed()) && found->fileSystemSize <= copy.count &&
+         found->error.code() != resizer::ErrorCode::invalidPartitionSize;
+}
+
 /// What lay there before must not show through.
 Error DiskCopy::makeEmpty(const holder& copy) {
   Engine::callEventHook(Code::createPartition);
+  if (stillHoldsVolume(copy)) return {};
+  if (state_.cancelRequested) return resizer::Canceled();  // perhaps before that was known
   const resizer::DestinationOptions options = chooseOptions(copy);
   PartitionParameters destination;
   initDiskExtent(destination, &target_, copy.first, copy.count);
