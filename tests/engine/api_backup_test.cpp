@@ -514,9 +514,11 @@ TEST_P(ApiBackup, HalfAPartitionOfItPassesForNone) {
   const auto fileSystem = [&] {
     return outputOf("blkid -p -s TYPE -o value -O " + std::to_string(start * 512) + " " + disk.path());
   };
-  const std::pair<const char*, const char*> cases[] = {{"", "vfat\n"},  // it can't be read from the archive
-                                                       {"write at 35000-35007 fails", ""}};
-  for (const auto& [fault, left] : cases) {
+  const struct {
+    const char *fault, *left, *said;
+  } cases[] = {{"", "vfat\n", "with all its files"},  // it can't be read from the archive
+               {"write at 35000-35007 fails", "", "What was in it before is lost"}};
+  for (const auto& [fault, left, said] : cases) {
     SCOPED_TRACE(fault);
     backup = {};
     const Recovery engine(disk.path(), fault);
@@ -527,7 +529,7 @@ TEST_P(ApiBackup, HalfAPartitionOfItPassesForNone) {
     const std::uint64_t saved = partitionAt(start, openArchive(backup)), old = partitionAt(start);
     EXPECT_EQ(queueStep({{Do::selectHolderId, saved}, {Do::copyPartition, 0}, {Do::setOperationArea, old}}).describe(),
               u"");
-    EXPECT_NE(Recovery::commit().code(), 0u);
+    EXPECT_THAT(Common::toUtf8(Recovery::commit().describe()), testing::HasSubstr(said));
     EXPECT_EQ(fileSystem(), left);
     EXPECT_EQ(listDataPartitions(disk).size(), 2u);
   }

@@ -114,7 +114,8 @@ class OperationRun {
   std::vector<std::pair<std::uint32_t, std::uint64_t>> tablesBefore_;  // partition and sector of those that gave way
   std::uint32_t newVolume_ = 0;
   bool isDamaged_ = false;
-  Error unsound_;  // all is written, but not as it was
+  bool hasWritten_ = false;  // contents
+  Error unsound_;            // all is written, but not as it was
   std::uint32_t made_ = 0;
 };
 
@@ -348,8 +349,9 @@ Error OperationRun::giveUp(const Error& cause) {
   if (partition && partition->canRollBack() && cause.find(resizer::ErrorCode::canceled).failed()) {
     if (Error stuck = partition->rollBack(); stuck.failed()) return engineFailure(EngineError::rollBackFailed, stuck);
   }
-  return plan_.source ? failure(Text::partitionNotCopied, cause)
-                      : engineFailure(EngineError::diskNotChanged, cause, &disk_);
+  if (!plan_.source) return engineFailure(EngineError::diskNotChanged, cause, &disk_);
+  const bool hasLostReplaced = hasWritten_ && plan_.replaced && plan_.replaced != newVolume_;
+  return failure(hasLostReplaced ? Text::partitionNotReplaced : Text::partitionNotCopied, cause);
 }
 
 Error OperationRun::moveContents() {
@@ -366,7 +368,9 @@ Error OperationRun::moveContents() {
   Error error = disk_.isDynamicVolumeDisk() ? openVolume() : clearTablesAway();
   if (error.ok()) error = growEntry();
   const std::uint64_t givenUpBefore = countGivenUpReads();
+  const std::uint64_t writesBefore = countWrites();
   if (error.ok()) error = writeContents();
+  hasWritten_ = countWrites() != writesBefore;
   if (resizer::isAllWritten(error)) unsound_ = failure(Text::partitionMiscounted, std::exchange(error, {}));
   if (error.failed()) return giveUp(error);
   if (countGivenUpReads() != givenUpBefore) {
