@@ -7,6 +7,7 @@
 #include "engine/backup_support.h"
 #include "engine/emulated_machine.h"
 #include "engine/marked_partitions.h"
+#include "engine/model/notify.h"
 #include "fdisk/format/mbr.h"
 #include "resizer/errors.h"
 #include "support/loop_device.h"
@@ -338,6 +339,21 @@ TEST_P(ApiBackup, FailsWhereASectorCannotBeRead) {
   lu_api_set(Do::setDiskLevel, 1);
   lu_api_set(Do::commitBackup, builderFor(backup));
   EXPECT_EQ(lastError().code(), EngineError::backupFailed);
+}
+
+TEST_P(ApiBackup, SaysWhatItLacksWhereTheUserGaveUpASector) {
+  const Recovery engine(disk.path(), "read at 100 fails");
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 1);
+  setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                          const Common::Error&) -> std::uint32_t { return errorIgnore; });
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  setErrorCallBackHook(nullptr);
+  const Common::Error error = lastError();
+  EXPECT_TRUE(resizer::isAllWritten(error));
+  const auto* advice = error.field("advice");
+  ASSERT_TRUE(advice);
+  EXPECT_THAT(Common::toUtf8(std::get<Common::WString>(*advice)), testing::HasSubstr(": 100"));
 }
 
 TEST_P(ApiBackup, IsRefusedOnceOthersHaveChangedItsDisk) {

@@ -9,10 +9,12 @@
 #include "engine/model/model.h"
 #include "engine/model/smart_op_disk.h"
 #include "engine/model/table_io.h"
+#include "engine/queue/commit.h"
 #include "engine/queue/replay.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
 #include "resizer/errors.h"
+#include "texts/engine_errors.h"
 
 using Common::Error;
 
@@ -120,6 +122,11 @@ void lu_backup::commit(EngineState& state, BackupImageBuilder* builder) {
     if (reason.failed() && reason.code() != resizer::ErrorCode::canceled) {
       Engine::callErrorHook(0, 0, EngineCommand::commitBackup, reason);
       state.lastError = engineFailure(EngineError::backupFailed, reason);
+    } else if (reason.ok() && !listGivenUpReads().empty()) {
+      state.lastError = engineFailureSaying(Text::backupLacksData, EngineError::backupFailed, nullptr);
+      state.lastError.setField(resizer::allIsWrittenField, std::int64_t{1});
+      adviseOnGivenUpReads(state.lastError, {});
+      Engine::callErrorHook(0, 0, EngineCommand::commitBackup, state.lastError);
     }
   }
   reset();

@@ -250,8 +250,7 @@ static Common::WString describeGivenUpReads() {
   return text;
 }
 
-/// The window shows what one failure says, and one piece of advice.
-static void adviseOnGivenUpReads(Error& error, Common::WString advice) {
+void adviseOnGivenUpReads(Error& error, Common::WString advice) {
   const Common::WString places = describeGivenUpReads();
   if (!advice.empty() && !places.empty()) advice += u'\n';
   if (advice += places; !advice.empty()) error.setField("advice", advice);

@@ -9,6 +9,8 @@ struct EngineState;
 
 /// Settles what the commit will do: what was taken back is given up, and the rest is applied to the model once more.
 void prepareCommit(EngineState& state);
+/// Adds which sectors the user gave up. The window shows what one failure says, and one piece of advice.
+void adviseOnGivenUpReads(Common::Error& error, Common::WString advice);
 /// Whether a commit must end with it. Each step was planned for the tables and contents that those before it leave, so
 /// it goes on only after a label or a file that stayed as it was.
 bool isFatalCommitError(const Common::Error& error);
