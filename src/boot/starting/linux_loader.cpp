@@ -74,9 +74,11 @@ struct Room {
   std::uint64_t first, count;
 };
 
+/// Of no less than isBlank reads at once.
 bool isUnused(stddisk& disk, const Room& room) {
-  constexpr std::uint64_t step = 256;  // as many sectors as isBlank reads
-  for (std::uint64_t sector = room.first; sector < room.first + room.count; sector += step) {
+  const std::uint64_t step = (1 << 17) / disk.sectorSize();
+  for (std::uint64_t sector = room.first + room.count; sector > room.first;) {
+    sector = std::max(room.first + step, sector) - step;
     if (!isBlank(disk, sector)) return false;
   }
   return true;
@@ -85,10 +87,10 @@ bool isUnused(stddisk& disk, const Room& room) {
 /// Where a BIOS boot partition would take nothing from anybody: in front of the first partition, as its installers have
 /// it, or behind another one. Nothing where a tool that writes the GPT would put its second copy over a volume.
 std::optional<Room> findRoomForLoader(const DiskPtr& view) {
-  constexpr std::uint64_t firstUsable = 34, mebibyte = 2048;
   stddisk* disk = findDiskByNumber(engineNumberOf(view->getIdentifier()));
   const GptTableHolder* gpt = disk ? disk->getLayout().gpt() : nullptr;
   if (!gpt || isGptCopyKeptOffEnd(*disk)) return std::nullopt;
+  const std::uint64_t mebibyte = (1 << 20) / disk->sectorSize(), firstUsable = gptSectors(*disk) + 1;
   const std::vector<PartitionPtr> partitions = all(view->getPartitions());
   const auto isFree = [&](const Room& room) {
     const auto isInIt = [&](std::uint64_t first, std::uint64_t count) {
@@ -101,11 +103,14 @@ std::optional<Room> findRoomForLoader(const DiskPtr& view) {
            std::ranges::none_of(disk->lostVolumes,
                                 [&](const LostVolume& each) { return isInIt(each.first, each.count); });
   };
-  if (const Room usual = {firstUsable, mebibyte - firstUsable}; isFree(usual)) return usual;
+  // What lies right in front of a partition there is an old loader. Elsewhere it may be a volume that no search has
+  // met.
+  const Room usual = {firstUsable, mebibyte - firstUsable};
+  if (isFree(usual) && (!isFree({mebibyte, 1}) || isUnused(*disk, usual))) return usual;
   for (const PartitionPtr& each : partitions) {
     const std::uint64_t end = each->getStartSector() + each->getSectorCount();
     const Room behind = {(end + mebibyte - 1) / mebibyte * mebibyte, mebibyte};
-    if (isFree(behind) && isUnused(*disk, behind)) return behind;
+    if (isFree(behind) && isBlank(*disk, end) && isUnused(*disk, behind)) return behind;
   }
   return std::nullopt;
 }

@@ -212,14 +212,18 @@ TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
   }
 }
 
-/// In front of the first partition, else behind one, the installer gets room that is nobody's.
+/// Right in front of the first partition, else behind one, the installer gets room that is nobody's.
 TEST(LoaderRoad, OnAGptTheLoaderOfABiosNeedsAPartitionFirstAndTheUserIsToldHowToMakeIt) {
-  const std::pair<const char*, const char*> cases[] = {{"label: gpt\nfirst-lba: 34\n", "34:2047"},
-                                                       {"label: gpt\nfirst-lba: 2048\n", "18432:20479"}};
-  for (const auto& [table, room] : cases) {
-    LinuxDisk disk("label: dos\n,8M,L\n");
+  constexpr std::uint64_t somebodys = 100;  // an old loader, or a volume that no search has met
+  const std::tuple<const char*, const char*, const char*> cases[] = {
+      {"2048,8M", "label: gpt\nfirst-lba: 34\n", "34:2047"},
+      {"2048,8M", "label: gpt\nfirst-lba: 2048\n", "18432:20479"},
+      {"4096,8M", "label: gpt\nfirst-lba: 34\n", "20480:22527"}};
+  for (const auto& [partition, table, room] : cases) {
+    LinuxDisk disk("label: dos\n" + std::string(partition));
     disk.fillExt(1, "/", systemFiles(1));
     disk.sfdisk(table);
+    disk.setSector(somebodys, std::vector<std::byte>(512, std::byte{1}));
     const RecoveryOutcome outcome = recover({&disk});
     EXPECT_THAT(outcome.systems, IsEmpty());
     EXPECT_THAT(outcome.stoppedByGpt, ElementsAre(u"Debian"));
