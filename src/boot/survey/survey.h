@@ -7,7 +7,7 @@ namespace kel {
 
 struct Survey {
   std::vector<Common::WString> systems;  // the names of those that start from a queued partition
-  /// Those that can't as they are: only a BIOS starts them, and from an MBR, but their disk has or gets a GPT.
+  /// Those that can't as they are: only a BIOS starts them, and their disk has or gets a GPT without a loader for that.
   std::vector<Common::WString> stoppedByGpt;
   std::vector<Claim> claims;
   std::vector<Damage> damages;
