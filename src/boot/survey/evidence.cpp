@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "boot/survey/evidence_sources.h"
 #include "boot/views/finders.h"
 
 namespace kel {
@@ -94,6 +95,7 @@ std::optional<KnownAs> Evidence::knownAs(const PartitionPtr& partition) const {
     keepFirst(known->signature, claim.values.signature);
     keepFirst(known->number, claim.values.number);
     known->isInGpt |= claim.values.isInGpt;
+    known->isInMbr |= claim.values.isInMbr;
     if (known->gptName.empty()) known->gptName = claim.values.gptName;
   }
   return known;
@@ -108,15 +110,10 @@ void Evidence::makeActive(const PartitionPtr& find) {
   if (!findFirst(find->getDisk()->getPartitions(), isActive)) entryOf(find).isActive = true;
 }
 
-static void addOnce(std::vector<Common::WString>& names, const Common::WString& name) {
-  if (std::ranges::count(names, name) == 0) names.push_back(name);
-}
-
 void Evidence::addSystem(const Common::WString& name) {
-  if (std::ranges::count(stoppedByGpt_, name) == 0) addOnce(systems_, name);
+  if (std::ranges::count(systems_, name) == 0 && std::ranges::count(stoppedByGpt_, name, &StoppedSystem::name) == 0)
+    systems_.push_back(name);
 }
-
-void Evidence::addStoppedByGpt(const Common::WString& name) { addOnce(stoppedByGpt_, name); }
 
 bool Evidence::isFreeToTake(const Common::Guid& guid, const PartitionPtr& find) const {
   const auto carries = [&](const PartitionPtr& each) { return each->getPartitionGuid() == guid; };
@@ -152,16 +149,20 @@ FormerEntry Evidence::settle(const PartitionPtr& find) const {
 FormerTable Evidence::settle(const DiskPtr& disk) const {
   FormerTable table;
   bool hadPartitions = false;
-  for (const PartitionPtr& partition : all(disk->getPartitions())) {
+  const std::vector<PartitionPtr> partitions = all(disk->getPartitions());
+  for (const PartitionPtr& partition : partitions) {
     if (!isFind(partition)) {
       hadPartitions = true;
       continue;
     }
-    table.wasGpt |= knownAs(partition).value_or(KnownAs()).isGptForm();
+    const KnownAs known = knownAs(partition).value_or(KnownAs());
+    table.wasGpt |= known.isGptForm();
+    table.wasMbr |= known.isInMbr;
     if (const FormerEntry entry = settle(partition); entry != FormerEntry()) {
       table.entries[partition->getStartSector()] = entry;
     }
   }
+  if (table.wasGpt || partitions.size() > primarySlots) table.wasMbr = false;  // an MBR may have no room for more
   // Whatever uses a partition that is there knows the disk by its present values.
   const KnownAs known = findDiskValues(claims_, disk);
   if (hadPartitions || known == KnownAs() || !isFreeToTake(known, disk)) return table;

@@ -15,6 +15,7 @@ struct KnownAs {
   std::optional<std::uint32_t> number;  // as in its device name
   std::string gptName;
   bool isInGpt = false;  // a file says so without a GUID
+  bool isInMbr = false;  // the same without a signature. Whatever tells of a GPT outweighs it
 
   bool isGptForm() const { return guid || diskGuid || isInGpt; }
   bool operator==(const KnownAs&) const = default;
@@ -31,6 +32,12 @@ struct Claim {
 struct Damage {
   Common::WString system;
   Common::Error reason;
+};
+
+/// One that only a BIOS starts, though its disk has a GPT without a loader for that, or is to get one.
+struct StoppedSystem {
+  DiskPtr disk;
+  Common::WString name;
 };
 
 /// Collects claims. The first for a value is the one that a find gets back, so the surer sources go first.
@@ -61,9 +68,9 @@ class Evidence {
   /// A system that starts from one of the finds, unless it is known to be stopped.
   void addSystem(const Common::WString& name);
   const std::vector<Common::WString>& systems() const { return systems_; }
-  /// One that only a BIOS starts, and from an MBR, though its disk has a GPT or is to get one.
-  void addStoppedByGpt(const Common::WString& name);
-  const std::vector<Common::WString>& stoppedByGpt() const { return stoppedByGpt_; }
+  /// While its disk is planned so: what the claims say of the table comes later.
+  void addStoppedByGpt(StoppedSystem system) { stoppedByGpt_.push_back(std::move(system)); }
+  const std::vector<StoppedSystem>& stoppedByGpt() const { return stoppedByGpt_; }
   /// Of such a system, where no repair would come across it. The user reads it after the commit.
   void addDamage(Damage damage) { damages_.push_back(std::move(damage)); }
   const std::vector<Damage>& damages() const { return damages_; }
@@ -82,7 +89,8 @@ class Evidence {
   std::vector<PartitionPtr> finds_;
   std::vector<FormerEntry> entries_;  // of each find
   std::vector<Claim> claims_;
-  std::vector<Common::WString> systems_, stoppedByGpt_;
+  std::vector<Common::WString> systems_;
+  std::vector<StoppedSystem> stoppedByGpt_;
   std::vector<Damage> damages_;
 };
 

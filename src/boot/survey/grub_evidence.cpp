@@ -50,7 +50,7 @@ void markActive(Evidence& evidence) {
 
 void takeLostLoader(Evidence& evidence, const PartitionPtr& find) {
   if (lacksBiosBootPartition(find) && hasLostLinuxLoader(evidence.computer(), find))
-    evidence.addStoppedByGpt(nameOfLinuxOn(find));
+    evidence.addStoppedByGpt({find->getDisk(), nameOfLinuxOn(find)});
 }
 
 }  // namespace

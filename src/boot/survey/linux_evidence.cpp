@@ -58,12 +58,14 @@ bool isStartedByUefi(const Evidence& evidence, const DiskPtr& disk) {
 }
 
 /// A menu that searches for the kernel's volume by its UUID still begins at "hd0,gpt2". On a disk that a BIOS starts,
-/// that may be left from another disk, and GRUB can do without a GPT there.
+/// that may be left from another disk, and GRUB can do without a GPT there: only "hd0,msdos2" counts.
 void takeKindOfTable(Evidence& evidence, const MenuReferences::Entry& entry) {
   const PartitionPtr& partition = entry.kernelPartition;
-  const bool isInGpt = entry.entry->rootLocation().scheme == Scheme::gpt;
-  if (isInGpt && partition && evidence.isFind(partition) && isStartedByUefi(evidence, partition->getDisk()))
-    evidence.claim(partition, {.isInGpt = true});
+  if (!partition || !evidence.isFind(partition)) return;
+  const std::uint32_t scheme = entry.entry->rootLocation().scheme;
+  const bool isUefis = isStartedByUefi(evidence, partition->getDisk());
+  evidence.claim(partition,
+                 {.isInGpt = isUefis && scheme == Scheme::gpt, .isInMbr = !isUefis && scheme == Scheme::mbr});
 }
 
 /// Where fstab goes by UUIDs, a kernel without an initrd still has to go by its root's entry.

@@ -69,23 +69,33 @@ void collect(Evidence& evidence) {
   }
 }
 
+/// Once the disks are as they will be: what was found may give one an MBR after all.
+void tellStopped(const std::vector<StoppedSystem>& stopped, Survey& survey) {
+  for (const StoppedSystem& system : stopped) {
+    const bool hasGpt = findDiskByNumber(engineNumberOf(system.disk->getIdentifier()))->getLayout().gpt() != nullptr;
+    std::vector<Common::WString>& names = hasGpt ? survey.stoppedByGpt : survey.systems;
+    if (std::ranges::count(names, system.name) == 0) names.push_back(system.name);
+  }
+}
+
 }  // namespace
 
 Survey surveyQueuedPartitions() {
   showQueueAsItIs();
   Survey survey;
+  std::vector<StoppedSystem> stopped;
   for (const ComputerPtr& computer : all(makeEngineWorkspace()->getComputers())) {
     Evidence evidence(computer, findQueued(computer));
     if (evidence.finds().empty()) continue;
     collect(evidence);
     tellEngine(evidence);
     survey.systems.insert(survey.systems.end(), evidence.systems().begin(), evidence.systems().end());
-    survey.stoppedByGpt.insert(survey.stoppedByGpt.end(), evidence.stoppedByGpt().begin(),
-                               evidence.stoppedByGpt().end());
+    stopped.insert(stopped.end(), evidence.stoppedByGpt().begin(), evidence.stoppedByGpt().end());
     survey.claims.insert(survey.claims.end(), evidence.claims().begin(), evidence.claims().end());
     survey.damages.insert(survey.damages.end(), evidence.damages().begin(), evidence.damages().end());
   }
   replayQueue();
+  tellStopped(stopped, survey);
   return survey;
 }
 

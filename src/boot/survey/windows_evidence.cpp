@@ -342,7 +342,8 @@ class WindowsSurvey {
       if (!startsFromFind(folder)) continue;
       const auto isStopped = [&](std::size_t menu) { return files_.menus[menu].isForBiosOnGpt(); };
       const bool areAll = !folder.menus.empty() && std::ranges::all_of(folder.menus, isStopped);
-      areAll ? evidence_.addStoppedByGpt(nameOf(folder)) : evidence_.addSystem(nameOf(folder));
+      areAll ? evidence_.addStoppedByGpt({files_.menus[folder.menus.front()].partition->getDisk(), nameOf(folder)})
+             : evidence_.addSystem(nameOf(folder));
     }
   }
 

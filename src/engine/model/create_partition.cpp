@@ -218,6 +218,13 @@ bool becomesFormerGpt(stddisk& disk, const Place& added) {
   return disk.former.wasGpt && state.style == layoutMbr && suits(layoutGpt, disk, added);
 }
 
+/// An older GPT may have all partitions of the MBR that came after it.
+bool becomesFormerMbr(stddisk& disk, const Place& added) {
+  const LayoutState& state = disk.getLayout().state;
+  return disk.former.wasMbr && state.isStrayGpt && !state.namesGpt && disk.lastSector() <= mbrLimit &&
+         !losesOldEntries(disk, added) && suits(layoutMbr, disk, added);
+}
+
 /// A partition on its way to a table of another kind, with its type there.
 struct MovedPartition {
   std::unique_ptr<holder> partition;
@@ -366,6 +373,7 @@ static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& re
 
   const bool isPlanned = disk.getLayout().state.origin == TableOrigin::planned;
   if (isPlanned && !direct && becomesFormerGpt(disk, place)) changePlannedKind(layoutGpt, disk);
+  if (isPlanned && !direct && becomesFormerMbr(disk, place)) changePlannedKind(layoutMbr, disk);
   const std::uint32_t style = disk.getLayoutStyle();
   // The first write settles the kind of the table, so it follows from all partitions that the replay before came to.
   if (isPlanned && direct && disk.plannedStyle != 0 && disk.plannedStyle != style) {

@@ -23,7 +23,7 @@ struct FormerEntry {
 };
 
 struct FormerTable {
-  bool wasGpt = false;  // counts only for a disk that has no table
+  bool wasGpt = false, wasMbr = false;  // count only for a disk that has no table
   std::optional<std::uint32_t> signature;
   std::optional<Common::Guid> guid;
   std::map<std::uint64_t, FormerEntry> entries;  // by first sector

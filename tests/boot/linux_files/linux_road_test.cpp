@@ -184,17 +184,36 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   }
 }
 
+std::string menuByUuid(const std::string& place) {
+  return "menuentry 'L' {\nset root='hd0," + place + "'\nsearch --no-floppy --fs-uuid --set=root " + rootUuid +
+         "\nlinux /boot/vmlinuz root=UUID=" + rootUuid + " ro\n}\n";
+}
+
 TEST(LinuxRoad, AWipedDiskGetsTheKindOfTableThatAMenuNamesBesideItsUuids) {
   for (const std::string kind : {"gpt", "dos"}) {
     RootDisk disk("label: " + kind + "\n,4M,U\n,8M,L\n");
     disk.fillFat(1, {{"EFI/debian/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
     disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"},
-                      {menuPath, "menuentry 'L' {\nset root='hd0," + std::string(kind == "gpt" ? "gpt2" : "msdos2") +
-                                     "'\nsearch --no-floppy --fs-uuid --set=root " + rootUuid +
-                                     "\nlinux /boot/vmlinuz root=UUID=" + rootUuid + " ro\n}\n"}});
+                      {menuPath, menuByUuid(kind == "gpt" ? "gpt2" : "msdos2")}});
     disk.wipeTables();
     expectSilence(recover({&disk}));
     EXPECT_THAT(disk.table(), testing::HasSubstr("label: " + kind));
+  }
+}
+
+/// A copy of that GPT is left. It stays where it knows of a partition that an MBR would lose.
+TEST(LinuxRoad, AnMbrComesBackThoughAnOlderGptHadItsPartitions) {
+  for (const auto& [further, kind] : {std::pair<std::string, std::string>("", "dos"), {",2M\n", "gpt"}}) {
+    RootDisk disk("label: gpt\n,4M\n,8M,L\n" + further);
+    disk.fillFat(1, {{"photo", ""}});
+    disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"},
+                      {menuPath, menuByUuid("msdos2")},
+                      {"boot/grub/i386-pc/core.img", ""}});
+    for (unsigned sector = 0; sector < 34; ++sector) disk.setSector(sector, std::vector<std::byte>(512));
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(kind == "gpt" ? outcome.stoppedByGpt : outcome.systems, ElementsAre(u"Testix 1"));
+    EXPECT_THAT(disk.table(), testing::HasSubstr("label: " + kind));
+    EXPECT_EQ(disk.is(2).number, 2u);
   }
 }
 
