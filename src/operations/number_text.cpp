@@ -10,19 +10,24 @@ String formatNumberText(std::uint64_t number, Processor::NumberStyle style) {
   return text;
 }
 
-String formatSizeText(double bytes, Processor::SizeUnit unit) {
+String formatSizeText(double bytes, Processor::SizeUnit unit, int precision) {
   const auto format = Processor::SizeFormat::create();
   String text;
-  format->format(text, bytes, unit == fittingUnit ? format->chooseUnit(bytes, Processor::bytesUnit) : unit);
+  format->format(text, bytes, unit == fittingUnit ? format->chooseUnit(bytes, Processor::bytesUnit) : unit, precision);
   return text;
 }
 
 std::pair<String, String> formatPlaceTexts(std::uint64_t first, std::uint64_t end, std::uint32_t sectorSize) {
-  constexpr double leastOfUnit = 10;  // with two digits behind the point, less would hide where a small one begins
-  const double size = sectorSize, lastByte = static_cast<double>(end) * size;
-  const auto unit = static_cast<Processor::SizeUnit>(
-      Processor::SizeFormat::create()->chooseUnit(lastByte / leastOfUnit, Processor::megabytesUnit));
-  return {formatSizeText(static_cast<double>(first) * size, unit), formatSizeText(lastByte, unit)};
+  constexpr double megabyte = 1 << 20, gigabyte = 1 << 30;
+  const double firstByte = static_cast<double>(first) * sectorSize, lastByte = static_cast<double>(end) * sectorSize;
+  // In gigabytes, with two digits behind the point, less would hide where a small one begins.
+  if (lastByte < 10 * gigabyte) {
+    return {formatSizeText(firstByte, Processor::megabytesUnit), formatSizeText(lastByte, Processor::megabytesUnit)};
+  }
+  // Most disks have their first partition at 1 MB, which is not where a volume without a table begins.
+  const int precision = firstByte >= megabyte && firstByte < 10 * megabyte ? 3 : -1;
+  return {formatSizeText(firstByte, Processor::gigabytesUnit, precision),
+          formatSizeText(lastByte, Processor::gigabytesUnit)};
 }
 
 String formatShareText(std::uint64_t part, std::uint64_t whole) {

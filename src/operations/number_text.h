@@ -15,7 +15,7 @@ Processor::String formatNumberText(std::uint64_t number, Processor::NumberStyle 
 
 /// In place of a unit: the largest of which there is one.
 inline constexpr Processor::SizeUnit fittingUnit{5};
-Processor::String formatSizeText(double bytes, Processor::SizeUnit unit = fittingUnit);
+Processor::String formatSizeText(double bytes, Processor::SizeUnit unit = fittingUnit, int precision = -1);
 inline Processor::String formatSizeText(std::uint64_t sectors, std::uint32_t sectorSize) {
   return formatSizeText(static_cast<double>(sectors) * sectorSize);
 }

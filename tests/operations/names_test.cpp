@@ -63,7 +63,8 @@ TEST(PlaceTexts, HaveTheSameUnit) {
   } places[] = {{1, 65, "1 MB", "65 MB"},
                 {1001, 1198, "1,001 MB", "1,198 MB"},
                 {512, 500 << 10, "0.5 GB", "500 GB"},
-                {1, 500 << 10, "0 GB", "500 GB"}};
+                {1, 500 << 10, "0.001 GB", "500 GB"},
+                {0, 20 << 20, "0 GB", "20,480 GB"}};
   for (const auto& [first, end, from, to] : places) {
     const auto texts = formatPlaceTexts(first * 2048, end * 2048, 512);
     EXPECT_EQ(texts.first.toUtf8(), from);
