@@ -67,7 +67,10 @@ TEST_F(InTrouble, NothingIsLeftToSearchWhereEverySectorWas) {
   see("Where shall the search look?");
   type("space Return");
   press("Complete");
-  pass({"How thorough shall the search be?", "The search has ended"});
+  pass({"How thorough shall the search be?"});
+  see("Nothing was found.");
+  EXPECT_FALSE(sees("This is what was found"));
+  press("Next");
   see("Nothing was found in the places that you chose.");
   EXPECT_FALSE(sees("let every sector be searched"));
 }

@@ -181,16 +181,16 @@ std::set<DiskPlace> RecoveryPages::tickedFinds() const {
 void RecoveryPages::showFinds(const SearchNews& news) {
   list_->getList()->showFinds(news.finds);
   const bool isRunning = news.progress == SearchNews::running;
-  const TextId status = !isRunning    ? Text::searchFinishedList
-                        : isTicking() ? Text::searchingManually
-                                      : Text::searchingAutomatically;
-  // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
-  const Common::WString gaps = describeGaps(news);
-  status_->setText(gaps.empty() ? catalogueTexts[status] : catalogueTexts[status] + (u"\n" + gaps));
+  Common::WString status = catalogueTexts[isTicking() ? Text::searchingManually : Text::searchingAutomatically];
   if (!isRunning) {
     const Common::WString covered = isTicking() ? describeCoveredFinds(news.finds) : Common::WString();
-    advice_->setText(paragraphs({catalogueTexts[adviceAfter(news, isTicking())], covered}));
+    const Common::WString advice = paragraphs({catalogueTexts[adviceAfter(news, isTicking())], covered});
+    status = news.finds.empty() ? advice : catalogueTexts[Text::searchFinishedList];
+    advice_->setText(news.finds.empty() ? u"" : advice);
   }
+  // The gaps stay in view when the search has ended: what wasn't read may be what the user looks for.
+  const Common::WString gaps = describeGaps(news);
+  status_->setText(gaps.empty() ? status : status + (u"\n" + gaps));
   progress_->setCurrent(isRunning ? progressBar : adviceText);
 }
 
