@@ -173,6 +173,7 @@ TEST_F(Commit, ThatChangedNothingKeepsWhatWasFound) {
 TEST_F(Commit, WritesABadFirstSectorAnewIfTheUserWantsIt) {
   proceedWith("unreadable-start");
   see("the first sector of disk1.img can't be read, and will be written anew");
+  EXPECT_FALSE(sees("couldn't be read"));
   press("Yes");
   see("Your partitions are back");
   EXPECT_FALSE(sees("couldn't be read"));

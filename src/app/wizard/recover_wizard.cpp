@@ -179,8 +179,10 @@ int recover_wizard::leaveResultPage() {
   plan_ = plan->first;
   if (plan_.operations.empty()) return chooseAgain();
   pages_->setUntouched(true);
-  pages_->setNotes(summaryPage, paragraphs({describeRisks(plan_, news().finds), describePlan(plan_),
-                                            describeRenamings(plan->second), omissions(news())}));
+  SearchNews others = news();
+  others.unreadableBytes -= std::min(plan_.unreadStartBytes, others.unreadableBytes);  // the risks tell of them
+  pages_->setNotes(summaryPage, paragraphs({describeRisks(plan_, others.finds), describePlan(plan_),
+                                            describeRenamings(plan->second), omissions(others)}));
   return summaryPage;
 }
 
@@ -198,13 +200,13 @@ int recover_wizard::leaveSummary() {
   SearchNews others = news();
   const auto canTryAgain = [&] { return !result.hasBegun && result.unknown.empty(); };
   app_->commitPending([&] {
-    const std::uint64_t unreadBefore = countUnreadStartBytes(disks);
     result = commitFinds(search.finds, commit);
     if (result.disksChanged || canTryAgain()) return;
     renamings = search.getRenamings();
     // They may say that a first sector can't be read, which has been written now.
     if (!plan_.unreadStarts.empty()) leftOutDisks_ = describeLeftOutDisks();
-    const std::uint64_t mended = unreadBefore - std::min(countUnreadStartBytes(disks), unreadBefore);
+    const std::uint64_t mended =
+        plan_.unreadStartBytes - std::min(countUnreadStartBytes(disks), plan_.unreadStartBytes);
     others.unreadableBytes -= std::min(mended, others.unreadableBytes);
     // Only then does the desktop show what the next window tells the user to open.
     search.unlockDisks();

@@ -58,7 +58,9 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
   for (const LuProcessor::OperationTextLine& operation : operations) {
     plan.operations.push_back(operation.line.toWString());
   }
-  for (const std::uint64_t disk : std::set(disks.begin(), disks.end())) {
+  const std::set written(disks.begin(), disks.end());
+  plan.unreadStartBytes = countUnreadStartBytes(written);
+  for (const std::uint64_t disk : written) {
     lu_api_set(Do::selectDisk, disk);
     const Common::WString name = LuProcessor::getDiskName().toWString();
     if (lu_api_get(Ask::lacksTable)) plan.newTables.push_back({name, becomesGpt(disk)});
