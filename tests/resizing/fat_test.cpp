@@ -285,6 +285,28 @@ TEST(FatTrouble, LeavesTheSourceAsItWas) {
   EXPECT_EQ(filesOf(*disk.cutOut(apart.start)), filesOf(volume));
 }
 
+/// Checkers believe the first table, so even one sector of it would cost many files.
+TEST(FatTrouble, WhereTheTablesOrTheRootWouldLieLeavesAVolumeInItsPlaceAsItWas) {
+  const Volume volume = makeVolume("mkfs.fat -F 16 -s 4", 24 * MiB, 512);
+  age(volume, 20, 2 * MiB);
+  WorkDisk disk(64 * MiB);
+  disk.add(volume, 4 * MiB, "e");
+  const Place original{4 * MiB, 24 * MiB};
+  const std::string before = disk.digest(original);
+  const resizer::Fat::Geometry places = geometryOf(volume);
+  disk.ignoresErrors = true;
+  for (const std::uint64_t sector : {places.tableStart(0) + 1, places.rootStart()}) {
+    for (const Place& to : {Place{4 * MiB, 30 * MiB}, Place{3 * MiB, 24 * MiB}}) {
+      SCOPED_TRACE(testing::Message() << sector << " of " << to);
+      const std::string bad = std::to_string(to.start / 512 + sector);
+      disk.faults = "write at " + bad + "-" + bad + " fails";
+      EXPECT_ENDS_WITH(disk.move(4 * MiB, to), ErrorCode::writeFailed);
+      EXPECT_EQ(disk.digest(original), before);
+      EXPECT_THAT(disk.partitions(), ElementsAre(original));
+    }
+  }
+}
+
 TEST(FatTrouble, CostsOnlyDataOfFilesWhereSectorsAreUnreadable) {
   const Volume volume = makeVolume("mkfs.fat -F 16 -s 4", 24 * MiB, 512);
   age(volume, 20, 2 * MiB);
@@ -304,7 +326,7 @@ TEST(FatTrouble, InTheMiddleOfAMoveIsKnownAtTheNextStart) {
   age(volume, 20, 2 * MiB);
   WorkDisk disk(64 * MiB);
   disk.add(volume, 2 * MiB, "c");
-  disk.faults = "write 4- fails";
+  disk.faults = "write 6- fails";
   EXPECT_THAT(Common::toUtf8(disk.move(2 * MiB, {4 * MiB, 40 * MiB}).describe()), HasSubstr("damaged"));
   EXPECT_THAT(outputOf("fsck.fat -n " + disk.cutOut(disk.partitions()[0].start)->path()),
               HasSubstr("Dirty bit is set"));

@@ -54,6 +54,7 @@ void FATProcessor::Copy::run() {
   std::ranges::transform(first.bootRecordCopies_, to_.bootRecordCopies_.begin(), translate);
   std::ranges::transform(first.bootSectorFiles_, to_.bootSectorFiles_.begin(), translate);
 
+  if (isOneDrive_) tryTables();
   to_.startProgress(to_.sectorOfPosition(used - staying));
   runPass(Pass::moving);
   const std::uint64_t copyInFile = std::exchange(to_.bootRecordCopies_[0], 0);
@@ -66,6 +67,20 @@ void FATProcessor::Copy::run() {
     for (const std::uint64_t sector : to_.bootSectorFiles_) UpdateBootSectorCopy(sector);
   } catch (Common::Error& error) {
     throw error.setField(allIsWrittenField, std::int64_t{1});
+  }
+}
+
+/// A table or root that lacks a single sector costs many files, for checkers believe the first table. So all sectors in
+/// front of the clusters are written with what they hold while a refusal still leaves the source as it is. Those that
+/// can't be read are left alone: a disk gives them another place when they are written.
+void FATProcessor::Copy::tryTables() {
+  const std::uint64_t end = to_.geometry_.dataStart(), most = (1 << 20) / to_.sectorSize_;
+  Fdisk::AlignedBuffer contents(most * to_.sectorSize_);
+  for (std::uint64_t sector = 0; sector < end; sector += most) {
+    const std::uint64_t place = to_.start_ + sector, count = std::min(most, end - sector);
+    if (to_.drive_->readExactly(place, contents.data(), count).failed()) continue;
+    Common::Error failure = to_.drive_->io(IoOp::Write, place, contents.data(), count);
+    if (failure.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(failure));
   }
 }
 

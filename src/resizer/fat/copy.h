@@ -25,6 +25,7 @@ class FATProcessor::Copy {
   enum class Pass { placing, moving };
 
   std::uint64_t sectorOnDrive(std::uint64_t position) const { return to_.start_ + to_.sectorOfPosition(position); }
+  void tryTables();
   /// Answers how many clusters stay where they are.
   std::uint64_t findFixedClusters();
   void runPass(Pass pass);
