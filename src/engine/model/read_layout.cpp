@@ -628,16 +628,18 @@ DiskLayout readTables(stddisk& disk) {
   Medium medium(disk);
   MbrSector sector{};
   Common::Error error = readTable(medium, 0, sector);
-  if (error.failed() && !isReadable(disk)) {
-    DiskLayout unread;
-    unread.state.error = error;
-    return unread;
-  }
-  if (error.failed() && !hasBadStart(disk)) {
+  bool isGone = error.failed() && !isReadable(disk);
+  if (error.failed() && !isGone && !hasBadStart(disk)) {
     // The disk may only have been away for a moment.
     error = readTable(medium, 0, sector);
     const std::uint64_t count = error.failed() ? measureBadStart(disk) : 0;
-    if (count != 0 && isReadable(disk)) disk.noteBadStart(count, error);
+    isGone = count != 0 && !isReadable(disk);
+    if (count != 0 && !isGone) disk.noteBadStart(count, error);
+  }
+  if (isGone) {
+    DiskLayout unread;
+    unread.state.error = error;
+    return unread;
   }
   DiskLayout layout = error.ok() ? readFrom(disk, sector) : readWithoutStart(disk);
   layout.state.isStartUnread = error.failed();

@@ -203,6 +203,26 @@ TEST(DiskLayouts, AnUnreadableFirstSectorCountsAsEmptyUntilItIsWritten) {
   EXPECT_EQ(disk.getRootHolder(), nullptr);
 }
 
+/// It is pulled out after so many reads.
+class LeavingDisk : public MemoryDisk {
+ public:
+  using MemoryDisk::MemoryDisk;
+  [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    if (operation != IoOp::Read) return MemoryDisk::io(operation, first, buffer, count);
+    return readsLeft == 0 ? Common::ErrorRecord::createSystemStatus(23)
+                          : (--readsLeft, MemoryDisk::io(operation, first, buffer, count));
+  }
+  std::uint64_t readsLeft = ~std::uint64_t{0};
+};
+
+TEST(DiskLayouts, ADiskThatIsPulledOutMeanwhileIsNoEmptyOne) {
+  LeavingDisk medium(1 << 16);
+  TestModel model({&medium});
+  medium.unreadable.insert(0);
+  medium.readsLeft = 3;  // the first sector, another one and the first one again
+  EXPECT_TRUE(readDiskLayout(model.disk(1), true).failed());
+}
+
 /// It gives a bad sector a new place when that is written.
 class MendingDisk : public MemoryDisk {
  public:
