@@ -445,9 +445,11 @@ static Error writeMbrTables(MbrTableHolder& root) {
 static Error renewStart(stddisk& disk) {
   // Some sectors can be read now and then, and this is the last chance for what it holds.
   if (disk.tryStartAgain()) return Fdisk::tableError(Fdisk::ErrorCode::startReadableAgain);
-  // A bad physical sector fails as a whole, and takes no part of itself.
-  const std::uint32_t size = disk.sectorSize(),
-                      perPhysical = std::max(std::min(disk.physical().size, usualPhysicalSize) / size, 1u);
+  // A bad physical sector fails as a whole, and takes no part of itself. Not all disks tell how large it is, but a GPT
+  // is to take it all anyway.
+  const std::uint32_t physical =
+      disk.getLayout().gpt() ? usualPhysicalSize : std::min(disk.physical().size, usualPhysicalSize);
+  const std::uint32_t size = disk.sectorSize(), perPhysical = std::max(physical / size, 1u);
   std::uint64_t count = perPhysical - disk.physical().offset % perPhysical;
   if (disk.knownFailureAt(count - 1).ok()) count = 1;
   Fdisk::AlignedBuffer zeros(count * size);

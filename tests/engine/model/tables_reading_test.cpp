@@ -228,9 +228,12 @@ class MendingDisk : public MemoryDisk {
  public:
   using MemoryDisk::MemoryDisk;
   [[nodiscard]] Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    const bool isPart = operation == IoOp::Write && takesNoPart && first < 8 && first + count < 8;
+    if (isPart && !unreadable.empty()) return Common::ErrorRecord::createSystemStatus(23);
     for (std::uint64_t i = 0; operation == IoOp::Write && i < count; ++i) unreadable.erase(first + i);
     return MemoryDisk::io(operation, first, buffer, count);
   }
+  bool takesNoPart = false;  // of a bad physical sector
 };
 
 TEST(DiskLayouts, NoMoreThanThePhysicalSectorIsWrittenWithABadFirstOne) {
@@ -238,8 +241,10 @@ TEST(DiskLayouts, NoMoreThanThePhysicalSectorIsWrittenWithABadFirstOne) {
     std::uint32_t sectorSize;
     PhysicalSectors physical;
     std::set<std::uint64_t> bad, stillBad;
+    bool isGpt = false;  // which needs them all, so that it doesn't matter what the disk tells
   } cases[] = {
       {512, {0, 512}, {0, 1, 2, 3, 4, 5, 6, 7}, {1, 2, 3, 4, 5, 6, 7}},
+      {512, {0, 512}, {0, 1, 2, 3, 4, 5, 6, 7}, {}, true},
       {512, {0, 4096}, {0, 1, 2, 3, 4, 5, 6, 7}, {}},
       {512, {1, 4096}, {0, 1, 2, 3, 4, 5, 6}, {}},
       {512, {0, 4096}, {0, 1, 2}, {1, 2}},
@@ -247,11 +252,13 @@ TEST(DiskLayouts, NoMoreThanThePhysicalSectorIsWrittenWithABadFirstOne) {
       {512, {9, UINT32_MAX}, {0}, {}},
       {4096, {0, 512}, {0, 1}, {1}},
   };
-  for (const auto& [sectorSize, physical, bad, stillBad] : cases) {
+  for (const auto& [sectorSize, physical, bad, stillBad, isGpt] : cases) {
     SCOPED_TRACE(std::to_string(sectorSize) + " on " + std::to_string(physical.size));
     const std::uint64_t mebibyte = (1 << 20) / sectorSize;
     MendingDisk medium(32 * mebibyte, sectorSize);
+    ASSERT_TRUE(!isGpt || Fdisk::Format::Gpt::create(medium, Common::Guid{1})->write(medium).ok());
     medium.unreadable = bad;
+    medium.takesNoPart = isGpt;
     TestModel model({&medium});
     stddisk& disk = model.disk(1);
     disk.reportedPhysical = physical;
