@@ -9,7 +9,6 @@
 #include <string_view>
 
 #include "common/byte_view.h"
-#include "common/rounding.h"
 #include "resizer/foreign/read_sectors.h"
 
 namespace resizer {
@@ -66,16 +65,21 @@ std::optional<VolumeWithoutSuperblock> findF2fs(Fdisk::SimpleDisk& disk) {
 
 /// By the text that describes its group. That notes only when the group was changed.
 std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
-  constexpr std::size_t magic = 4, ownPlace = 24, textPlace = 40, textSize = 48;
+  constexpr std::size_t magic = 4, ownPlace = 24, ownSize = 32, textPlace = 40, textSize = 48, firstText = 512;
   constexpr std::uint64_t mostRead = 1 << 20;
   const std::string header = readSectors(disk, blockSize, blockSize);
   if (header.size() < blockSize || !std::string_view(header).substr(magic).starts_with(" LVM2 x[5A%r0N*>"))
     return std::nullopt;
   const Common::ByteView bytes = viewOf(header);
   const std::uint64_t place = bytes.at<le64>(textPlace)->value(), size = bytes.at<le64>(textSize)->value();
-  if (bytes.at<le64>(ownPlace)->value() != blockSize || place > mostRead || size > mostRead) return std::nullopt;
-  const std::string text =
-      readSectors(disk, blockSize + place, Common::roundUp(size, std::uint64_t{disk.sectorSize()}));
+  const std::uint64_t room = std::min(bytes.at<le64>(ownSize)->value(), mostRead);
+  if (bytes.at<le64>(ownPlace)->value() != blockSize || place < firstText || place >= room || size > room)
+    return std::nullopt;
+  // Each change is written behind the one before. What doesn't fit in there goes on in front.
+  const std::string texts = readSectors(disk, blockSize, room);
+  if (texts.size() <= place) return std::nullopt;
+  std::string text = texts.substr(place, size);
+  text += texts.substr(firstText, size - text.size());
   constexpr std::string_view name = "\ncreation_time = ";
   const std::size_t found = text.find(name);
   std::uint64_t lastUse = 0;

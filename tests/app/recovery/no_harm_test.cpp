@@ -2482,8 +2482,8 @@ TEST(UnreadableStart, HidesNoVolumeThatHasTheWholeDisk) {
 TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
   const Step lvm = shell(
       "put() { printf \"$2\" | dd of=$disk bs=1 seek=$1 conv=notrunc; }; put 4100 ' LVM2 x[5A%%r0N*>\\1'; "
-      "put 4120 '\\0\\20'; put 4136 '\\0\\2'; put 4144 '\\0\\1'; "
-      "put 4608 'logical_volumes {\\n}\\ncreation_time = 1500000000\\n'");
+      "put 4120 '\\0\\20'; put 4128 '\\0\\20'; put 4137 '\\17'; put 4144 '\\0\\2'; "
+      "put 7936 'logical_volumes {\\n}'; put 8186 '\\ncreat'; put 4608 'ion_time = 1500000000\\n'");
   const Step fatWithFile = [](DiskImage& disk) { build(disk, {at(0, 200, fat32), fileInFat(0, 1700000000)}); };
   const Step wholeDisk[] = {at(0, 200, ext4),
                             at(0, 200, "mke2fs -q -b 2048"),
