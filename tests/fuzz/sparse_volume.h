@@ -5,6 +5,7 @@
 #include <cstring>
 #include <span>
 #include <stdexcept>
+#include <tuple>
 #include <vector>
 
 #include "resizer/candidates.h"
@@ -104,6 +105,10 @@ inline void examineForeign(std::span<const std::uint8_t> list) {
     for (const resizer::ForeignNotes::Volume& volume : notes.volumes) {
       require(volume.start < end && volume.length <= end - volume.start, "a volume leaves the disk");
       require(!volume.kind.empty(), "a volume without a kind");
+    }
+    for (const resizer::ForeignNotes::Volume& volume : notes.formerVolumes) {
+      require(volume.length <= end, "a former volume leaves the disk");
+      if (volume.findFileAt) std::ignore = volume.findFileAt(end / 2);
     }
   }
 }

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <cstring>
 #include <functional>
+#include <memory>
 #include <optional>
 #include <span>
 #include <utility>
@@ -13,11 +14,16 @@
 #include "common/rounding.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
+#include "resizer/ext/checksums.h"
+#include "resizer/ext/features.h"
+#include "resizer/ext/superblock.h"
+#include "resizer/file_finder.h"
 #include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/guest_table.h"
 #include "resizer/foreign/lost_boot_record.h"
 #include "resizer/foreign/lost_superblock.h"
 #include "resizer/foreign/read_sectors.h"
+#include "resizer/foreign/repaired_disk.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/framework/journal_copy.h"
 #include "resizer/framework/stray_boot_record.h"
@@ -238,6 +244,37 @@ Measure measureExtBySpare(const Superblock& super) {
   return Extent{product(group + super.number<le32>(firstBlock), blockSize), product(count, blockSize)};
 }
 
+/// The files of an ext that began with the disk, by a spare superblock in place of the first.
+class FilesBySpare {
+ public:
+  explicit FilesBySpare(const Superblock& spare) : disk_(spare.disk, makeStart(spare)) {
+    GenericPartitionInfo volume;
+    volume.drive = &disk_;
+    volume.size = disk_.lastSector() + 1;
+    volume.candidates = 1u << FSType::ext2 | 1u << FSType::ext3 | 1u << FSType::ext4;
+    if (ProbePartition(volume).ok() && volume.type != FSType::none) files_.emplace(volume);
+  }
+  std::optional<FilePlace> findAt(std::uint64_t sector) { return files_ ? files_->findAt(sector) : std::nullopt; }
+
+ private:
+  static std::string makeStart(const Superblock& spare) {
+    const std::size_t size = std::max<std::size_t>(sizeof(Ext::Superblock), spare.disk.sectorSize());
+    const std::string bytes = readSectors(spare.disk, spare.place, size);
+    std::string start(std::max(Ext::Superblock::place + sizeof(Ext::Superblock), size), '\0');
+    if (bytes.size() < sizeof(Ext::Superblock)) return start;
+    auto super = *Common::ByteView(std::as_bytes(std::span(bytes))).at<Ext::Superblock>(0);
+    super.groupNumber = 0;
+    // Only the first one tells whether the journal has changes that the volume hasn't.
+    if (super.has(Ext::Journal)) super.set(Ext::NeedsRecovery);
+    if (super.has(Ext::Checksums)) super.checksum = Ext::checksumOf(super);
+    std::memcpy(&start[Ext::Superblock::place], &super, sizeof super);
+    return start;
+  }
+
+  RepairedDisk disk_;
+  std::optional<FileFinder> files_;
+};
+
 using FormerVolume = std::optional<ForeignNotes::Volume>;
 
 /// By the spare superblock there, which tells when the volume was made or last repaired, and the folder that holds all
@@ -267,9 +304,11 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   const char* signature = spare.number<le32>(incompatible) & hasExtents ? "ext4"
                           : spare.number<le32>(compatible) & hasJournal ? "ext3"
                                                                         : "ext2";
+  const auto files = std::make_shared<FilesBySpare>(spare);
   return ForeignNotes::Volume{.length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
                               .kind = kindOf(signature),
-                              .lastUse = lastUse};
+                              .lastUse = lastUse,
+                              .findFileAt = [files](std::uint64_t asked) { return files->findAt(asked); }};
 }
 
 /// The length in bytes that an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
@@ -438,11 +477,15 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     volumes.push_back({.length = sectors, .kind = kind, .obstacle = Obstacle::sectorSize});
   }
   if (std::ranges::count(volumes, 0u, &Volume::start) != 0) return;
-  // The first groups with a spare superblock. Small volumes have blocks of 1 KiB, and one in front of the first group.
+  // The first groups with a spare superblock, of which one is enough. Small volumes have blocks of 1 KiB, and one in
+  // front of the first group.
   for (const std::uint64_t blockSize : {4096, 2048, 1024}) {
     for (const std::uint64_t group : {1, 3, 5, 7}) {
       const std::uint64_t place = group * 8 * blockSize * blockSize + (blockSize == 1024 ? blockSize : 0);
-      if (const FormerVolume ext = findFormerExt(disk, place)) formerVolumes.push_back(*ext);
+      const FormerVolume ext = findFormerExt(disk, place);
+      if (!ext) continue;
+      formerVolumes.push_back(*ext);
+      break;
     }
   }
   if (const FormerVolume xfs = findFormerXfs(disk)) formerVolumes.push_back(*xfs);

@@ -3,12 +3,15 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "resizer/file_place.h"
 #include "resizer/foreign/raid_superblock.h"
 #include "resizer/partition_info.h"
 
@@ -56,6 +59,8 @@ class ForeignNotes {
     std::uint64_t lastUse = 0;
     bool isWrittenOver = false;  // a part that it can't do without. Of a LUKS only
     Obstacle obstacle = Obstacle::kind;
+    /// Tells by a sector which file of an ext lies there that has lost its first superblock. Null for all others.
+    std::function<std::optional<FilePlace>(std::uint64_t)> findFileAt = {};
   };
 
   /// place: of the piece on the disk, in bytes.

@@ -2,37 +2,19 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string>
 #include <string_view>
 #include <utility>
 
-#include "fdisk/buffer.h"
 #include "resizer/fat/layout.h"
 #include "resizer/foreign/read_sectors.h"
+#include "resizer/foreign/repaired_disk.h"
 #include "resizer/framework/boot_record.h"
 #include "resizer/recognition.h"
 
 namespace resizer {
 
 namespace {
-
-/// The disk as it was before, for reading only.
-class RepairedDisk : public Fdisk::SimpleDisk {
- public:
-  RepairedDisk(SimpleDisk& disk, const Fdisk::AlignedBuffer& firstSector) : disk_(disk), firstSector_(firstSector) {
-    sectorSize_ = disk.sectorSize();
-    lastSector_ = disk.lastSector();
-    geometry_ = disk.geometry();
-  }
-  Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
-    const Common::Error error = disk_.io(IoOp::Read, first, buffer, count);
-    if (first == 0 && count != 0 && error.ok()) std::memcpy(buffer, firstSector_.data(), sectorSize_);
-    return error;
-  }
-
- private:
-  SimpleDisk& disk_;
-  const Fdisk::AlignedBuffer& firstSector_;
-};
 
 /// Media, and marks that no chain has.
 bool beginsLikeFat32(std::string_view table) {
@@ -42,15 +24,15 @@ bool beginsLikeFat32(std::string_view table) {
 }
 
 /// What a FAT32 had in sector 0 that has lost the copy with it, to a bad physical sector. Its two tables tell, if the
-/// first begins in front of where any partition does.
-bool rebuildFat32(Fdisk::SimpleDisk& disk, std::byte* record) {
+/// first begins in front of where any partition does. Else empty.
+std::string rebuildFat32(Fdisk::SimpleDisk& disk) {
   constexpr std::uint64_t firstPartition = 63, largestCluster = 128, mostRoundedUp = 256, compared = 8;
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
   const std::uint64_t first = std::max<std::uint64_t>(4096 / size, 1);
   const std::string front = readSectors(disk, first * size, (firstPartition - first) * size);
   std::uint64_t table = 0;
   while (table < front.size() && !beginsLikeFat32(std::string_view(front).substr(table))) table += size;
-  if (table >= front.size() || sectors > UINT32_MAX) return false;
+  if (table >= front.size() || sectors > UINT32_MAX) return {};
   const std::string_view start = std::string_view(front).substr(table, compared);
   const std::uint64_t reserved = first + table / size;
   for (std::uint64_t cluster = 1; cluster <= largestCluster; cluster *= 2) {
@@ -69,17 +51,17 @@ bool rebuildFat32(Fdisk::SimpleDisk& disk, std::byte* record) {
       boot.fat32.tableSectors = static_cast<std::uint32_t>(shortest + place / size);
       boot.fat32.rootCluster = 2;
       boot.signature = 0xAA55;
-      std::memcpy(record, &boot, sizeof boot);
-      return true;
+      std::string record(size, '\0');
+      std::memcpy(record.data(), &boot, sizeof boot);
+      return record;
     }
   }
-  return false;
+  return {};
 }
 
 /// Nothing when its folders are lost or don't tell when it was used, either.
-std::optional<VolumeWithoutBootRecord> readWith(const Fdisk::AlignedBuffer& record, std::uint32_t type,
-                                                Fdisk::SimpleDisk& disk) {
-  RepairedDisk repaired(disk, record);
+std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::uint32_t type, Fdisk::SimpleDisk& disk) {
+  RepairedDisk repaired(disk, std::move(firstSector));
   GenericPartitionInfo volume;
   volume.drive = &repaired;
   volume.size = disk.lastSector() + 1;
@@ -96,15 +78,15 @@ std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::Simple
   const std::pair<std::uint32_t, std::uint64_t> copies[] = {
       {FSType::ntfs, disk.lastSector()}, {FSType::fat32, usualFat32Copy}, {FSType::exFat, exFatCopy}};
   for (const auto& [type, place] : copies) {
-    Fdisk::AlignedBuffer copy(disk.sectorSize());
+    const std::string copy = readSectors(disk, place * disk.sectorSize(), disk.sectorSize());
     BootRecord record;
-    if (place > disk.lastSector() || disk.io(IoOp::Read, place, copy.data(), 1).failed()) continue;
+    if (copy.empty()) continue;
     std::memcpy(&record, copy.data(), sizeof record);
     if (!record.isValid() || record.backupSector(type) != place) continue;
     if (const auto volume = readWith(copy, type, disk)) return volume;
   }
-  Fdisk::AlignedBuffer record(disk.sectorSize());
-  return rebuildFat32(disk, record.data()) ? readWith(record, FSType::fat32, disk) : std::nullopt;
+  const std::string rebuilt = rebuildFat32(disk);
+  return rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
 }
 
 }  // namespace resizer

@@ -2485,12 +2485,20 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
       "put 4120 '\\0\\20'; put 4128 '\\0\\20'; put 4137 '\\17'; put 4144 '\\0\\2'; "
       "put 7936 'logical_volumes {\\n}'; put 8186 '\\ncreat'; put 4608 'ion_time = 1500000000\\n'");
   const Step fatWithFile = [](DiskImage& disk) { build(disk, {at(0, 200, fat32), fileInFat(0, 1700000000)}); };
+  const Step extWithNewImage = [](DiskImage& disk) {
+    build(disk, {at(0, 200, oldExt4), fileAt(41, 50, 0), lastUsed(0, 1400000000), at(41, 50, ext4)});
+  };
+  const Step lvmAfterNewerExt = [&](DiskImage& disk) {
+    build(disk, {at(0, 200, "E2FSPROGS_FAKE_TIME=1600000000 " + ext4), zeroed(8, 8), lvm, at(41, 50, ext4)});
+  };
   const Step wholeDisk[] = {at(0, 200, ext4),
                             at(0, 200, "mke2fs -q -b 2048"),
                             at(0, 200, "mke2fs -q -b 1024"),
                             at(0, 200, f2fs),
                             fatWithFile,
-                            lvm};
+                            lvm,
+                            extWithNewImage,
+                            lvmAfterNewerExt};
   for (const Step& make : wholeDisk) {
     SCOPED_TRACE(&make - wholeDisk);
     DiskImage disk(diskSectors), before(diskSectors);

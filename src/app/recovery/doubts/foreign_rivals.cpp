@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <utility>
 
 #include "app/recovery/doubts/foreign_volumes.h"
 #include "app/recovery/doubts/hosts.h"
@@ -132,16 +133,24 @@ static bool mayBeInUse(const Surroundings& around, const std::vector<FoundPartit
   // What an LVM holds is newer than that.
   const bool isLvm = volume.kind == Common::toUtf8(resizer::nameOfType(resizer::FSType::lvm));
   const resizer::RaidUse used{.last = volume.lastUse};
+  // An ext that is in use may tell of none for long, and hold newer images.
+  const auto isItsFile = [&](const FoundPartition* f) {
+    const auto file = volume.findFileAt ? volume.findFileAt(f->start) : std::nullopt;
+    return file && file->fileSize != 0 && (file->offset == 0 || file->isInDiskImage);
+  };
   const auto cameAfterIt = [&](const FoundPartition* f) {
     return f->isCertain() && used.isOlderThan(f->birth != 0 ? f->birth : f->lastWrite) &&
-           !(isLvm && isLogicalVolume(around, *f, volume.start, volume.length));
+           !(isLvm && isLogicalVolume(around, *f, volume.start, volume.length)) && !isItsFile(f);
   };
   return around.layout().state.isStartUnread && !hasPartitions(around) && std::ranges::none_of(finds, cameAfterIt);
 }
 
 void addFormerVolume(const Surroundings& around, const std::vector<FoundPartition*>& finds) {
-  const auto last = std::ranges::max_element(around.notes.formerVolumes, {}, &ForeignNote::lastUse);
-  if (last == around.notes.formerVolumes.end()) return;
+  const std::vector<ForeignNote>& volumes = around.notes.formerVolumes;
+  // One that tells its last use badly, as an LVM does, may live where a later one is gone.
+  const auto rank = [&](const ForeignNote& v) { return std::pair(mayBeInUse(around, finds, v), v.lastUse); };
+  const auto last = std::ranges::max_element(volumes, {}, rank);
+  if (last == volumes.end()) return;
   const bool mayLive = mayBeInUse(around, finds, *last);
   // By the last write: an image that was written to a partition has an old birth, too.
   const auto isOlder = [&](const FoundPartition* f) {
