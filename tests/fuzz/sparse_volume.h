@@ -5,7 +5,6 @@
 #include <cstring>
 #include <span>
 #include <stdexcept>
-#include <tuple>
 #include <vector>
 
 #include "resizer/candidates.h"
@@ -108,7 +107,7 @@ inline void examineForeign(std::span<const std::uint8_t> list) {
     }
     for (const resizer::ForeignNotes::Volume& volume : notes.formerVolumes) {
       require(volume.length <= end, "a former volume leaves the disk");
-      if (volume.findFileAt) std::ignore = volume.findFileAt(end / 2);
+      if (volume.mayHoldVolumeAt) volume.mayHoldVolumeAt(end / 2);
     }
   }
 }

@@ -254,7 +254,10 @@ class FilesBySpare {
     volume.candidates = 1u << FSType::ext2 | 1u << FSType::ext3 | 1u << FSType::ext4;
     if (ProbePartition(volume).ok() && volume.type != FSType::none) files_.emplace(volume);
   }
-  std::optional<FilePlace> findAt(std::uint64_t sector) { return files_ ? files_->findAt(sector) : std::nullopt; }
+  bool mayHoldVolumeAt(std::uint64_t sector) {
+    const std::optional<FilePlace> file = files_ ? files_->findAt(sector) : std::nullopt;
+    return file && file->fileSize != 0 && (file->offset == 0 || file->isInDiskImage);
+  }
 
  private:
   static std::string makeStart(const Superblock& spare) {
@@ -305,10 +308,11 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
                           : spare.number<le32>(compatible) & hasJournal ? "ext3"
                                                                         : "ext2";
   const auto files = std::make_shared<FilesBySpare>(spare);
-  return ForeignNotes::Volume{.length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
-                              .kind = kindOf(signature),
-                              .lastUse = lastUse,
-                              .findFileAt = [files](std::uint64_t asked) { return files->findAt(asked); }};
+  return ForeignNotes::Volume{
+      .length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
+      .kind = kindOf(signature),
+      .lastUse = lastUse,
+      .mayHoldVolumeAt = [files](std::uint64_t sought) { return files->mayHoldVolumeAt(sought); }};
 }
 
 /// The length in bytes that an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
@@ -490,7 +494,10 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
   }
   if (const FormerVolume xfs = findFormerXfs(disk)) formerVolumes.push_back(*xfs);
   if (const auto other = findVolumeWithoutSuperblock(disk))
-    formerVolumes.push_back({.length = other->length, .kind = kindOf(other->signature), .lastUse = other->lastUse});
+    formerVolumes.push_back({.length = other->length,
+                             .kind = kindOf(other->signature),
+                             .lastUse = other->lastUse,
+                             .mayHoldVolumeAt = other->mayHoldVolumeAt});
   if (const auto own = findVolumeWithoutBootRecord(disk)) {
     formerVolumes.push_back(
         {.length = own->length, .kind = Common::toUtf8(nameOfType(own->type)), .lastUse = own->lastUse});

@@ -5,13 +5,11 @@
 #include <cstdint>
 #include <functional>
 #include <map>
-#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "resizer/file_place.h"
 #include "resizer/foreign/raid_superblock.h"
 #include "resizer/partition_info.h"
 
@@ -59,8 +57,9 @@ class ForeignNotes {
     std::uint64_t lastUse = 0;
     bool isWrittenOver = false;  // a part that it can't do without. Of a LUKS only
     Obstacle obstacle = Obstacle::kind;
-    /// Tells by a sector which file of an ext lies there that has lost its first superblock. Null for all others.
-    std::function<std::optional<FilePlace>(std::uint64_t)> findFileAt = {};
+    /// Of one without its first superblock: whether what begins at a sector may be a file or a volume in it. Null where
+    /// it can't tell.
+    std::function<bool(std::uint64_t)> mayHoldVolumeAt = {};
   };
 
   /// place: of the piece on the disk, in bytes.

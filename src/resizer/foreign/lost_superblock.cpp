@@ -4,9 +4,11 @@
 #include <array>
 #include <boost/endian/buffers.hpp>
 #include <charconv>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "common/byte_view.h"
 #include "resizer/foreign/read_sectors.h"
@@ -60,13 +62,46 @@ std::optional<VolumeWithoutSuperblock> findF2fs(Fdisk::SimpleDisk& disk) {
   if (lastUse == 0) return std::nullopt;
   const std::uint64_t perBlock = std::max<std::uint64_t>(blockSize / disk.sectorSize(), 1);
   const std::uint64_t count = std::min(bytes.at<le64>(super + blocks)->value(), (disk.lastSector() + 1) / perBlock);
-  return VolumeWithoutSuperblock{"f2fs", count * perBlock, lastUse};
+  return VolumeWithoutSuperblock{"f2fs", count * perBlock, lastUse, {}};
 }
 
-/// By the text that describes its group. That notes only when the group was changed.
+/// What the text says that describes a group.
+struct LvmGroup {
+  struct Piece {
+    std::uint64_t first, count;  // in extents
+  };
+  std::uint64_t lastChange = 0;               // in seconds since 1970
+  std::uint64_t firstExtent = 0, extent = 0;  // in units of 512 bytes
+  std::vector<Piece> pieces;                  // of its volumes, on all its disks: none tells which of them it is
+
+  explicit LvmGroup(std::string_view text) {
+    std::uint64_t count = 0;
+    while (!text.empty()) {
+      const std::string_view line = text.substr(0, text.find('\n'));
+      text.remove_prefix(std::min(line.size() + 1, text.size()));
+      const auto read = [&](std::string_view name, std::uint64_t& number) {
+        const std::size_t place = line.starts_with(name) ? line.find_first_of("0123456789", name.size()) : line.npos;
+        return place != line.npos && std::from_chars(&line[place], line.data() + line.size(), number).ec == std::errc();
+      };
+      read("creation_time =", lastChange);  // the volumes tell theirs first
+      read("pe_start =", firstExtent);
+      read("extent_size =", extent);
+      read("extent_count =", count);
+      std::uint64_t first = 0;
+      if (line.starts_with("\"pv") && read(line.substr(0, line.find(',')), first)) pieces.push_back({first, count});
+    }
+  }
+
+  bool hasInUse(std::uint64_t place) const {
+    const std::uint64_t asked = (place - std::min(place, firstExtent)) / extent;
+    return std::ranges::any_of(pieces, [&](const Piece& p) { return p.first <= asked && asked - p.first < p.count; });
+  }
+};
+
+/// One that no volume was made in counts as none.
 std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
   constexpr std::size_t magic = 4, ownPlace = 24, ownSize = 32, textPlace = 40, textSize = 48, firstText = 512;
-  constexpr std::uint64_t mostRead = 1 << 20;
+  constexpr std::uint64_t mostRead = 1 << 20, unit = 512;
   const std::string header = readSectors(disk, blockSize, blockSize);
   if (header.size() < blockSize || !std::string_view(header).substr(magic).starts_with(" LVM2 x[5A%r0N*>"))
     return std::nullopt;
@@ -80,12 +115,11 @@ std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
   if (texts.size() <= place) return std::nullopt;
   std::string text = texts.substr(place, size);
   text += texts.substr(firstText, size - text.size());
-  constexpr std::string_view name = "\ncreation_time = ";
-  const std::size_t found = text.find(name);
-  std::uint64_t lastUse = 0;
-  if (found != text.npos) std::from_chars(text.data() + found + name.size(), text.data() + text.size(), lastUse);
-  if (lastUse == 0 || text.find("logical_volumes {") == text.npos) return std::nullopt;
-  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, lastUse};
+  const auto group = std::make_shared<const LvmGroup>(text);
+  if (group->lastChange == 0 || group->extent == 0 || group->pieces.empty()) return std::nullopt;
+  const std::uint64_t units = disk.sectorSize() / unit;
+  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, group->lastChange,
+                                 [=](std::uint64_t sector) { return group->hasInUse(sector * units); }};
 }
 
 }  // namespace

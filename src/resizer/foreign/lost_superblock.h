@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 #include "fdisk/simple_disk.h"
@@ -10,9 +11,10 @@
 namespace resizer {
 
 struct VolumeWithoutSuperblock {
-  const char* signature;  // libblkid's name
-  std::uint64_t length;   // in sectors
-  std::uint64_t lastUse;  // in seconds since 1970
+  const char* signature;                               // libblkid's name
+  std::uint64_t length;                                // in sectors
+  std::uint64_t lastUse;                               // in seconds since 1970
+  std::function<bool(std::uint64_t)> mayHoldVolumeAt;  // of an LVM: whether that sector is in use
 };
 
 /// Nothing for an F2FS without its root folder, nor for an LVM without volumes.

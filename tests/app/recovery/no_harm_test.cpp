@@ -2483,7 +2483,9 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
   const Step lvm = shell(
       "put() { printf \"$2\" | dd of=$disk bs=1 seek=$1 conv=notrunc; }; put 4100 ' LVM2 x[5A%%r0N*>\\1'; "
       "put 4120 '\\0\\20'; put 4128 '\\0\\20'; put 4137 '\\17'; put 4144 '\\0\\2'; "
-      "put 7936 'logical_volumes {\\n}'; put 8186 '\\ncreat'; put 4608 'ion_time = 1500000000\\n'");
+      "put 7936 'extent_size = 2048\\npe_start = 2048\\ncreation_time = 1400000000\\nextent_count = 60\\n\"pv0\", "
+      "39\\n'; "
+      "put 8186 '\\ncreat'; put 4608 'ion_time = 1500000000\\t# 2017\\n'");
   const Step fatWithFile = [](DiskImage& disk) { build(disk, {at(0, 200, fat32), fileInFat(0, 1700000000)}); };
   const Step extWithNewImage = [](DiskImage& disk) {
     build(disk, {at(0, 200, oldExt4), fileAt(41, 50, 0), lastUsed(0, 1400000000), at(41, 50, ext4)});

@@ -130,17 +130,11 @@ static bool hasPartitions(const Surroundings& around) {
 /// after that.
 static bool mayBeInUse(const Surroundings& around, const std::vector<FoundPartition*>& finds,
                        const ForeignNote& volume) {
-  // What an LVM holds is newer than that.
-  const bool isLvm = volume.kind == Common::toUtf8(resizer::nameOfType(resizer::FSType::lvm));
   const resizer::RaidUse used{.last = volume.lastUse};
-  // An ext that is in use may tell of none for long, and hold newer images.
-  const auto isItsFile = [&](const FoundPartition* f) {
-    const auto file = volume.findFileAt ? volume.findFileAt(f->start) : std::nullopt;
-    return file && file->fileSize != 0 && (file->offset == 0 || file->isInDiskImage);
-  };
   const auto cameAfterIt = [&](const FoundPartition* f) {
+    // What an LVM holds is newer than its last change, and an ext that is in use may tell of no use for long.
     return f->isCertain() && used.isOlderThan(f->birth != 0 ? f->birth : f->lastWrite) &&
-           !(isLvm && isLogicalVolume(around, *f, volume.start, volume.length)) && !isItsFile(f);
+           !(volume.mayHoldVolumeAt && volume.mayHoldVolumeAt(f->start));
   };
   return around.layout().state.isStartUnread && !hasPartitions(around) && std::ranges::none_of(finds, cameAfterIt);
 }

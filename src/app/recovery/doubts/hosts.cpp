@@ -8,8 +8,9 @@
 #include "engine/planning/placement.h"
 #include "resizer/fs_type.h"
 
-bool isLogicalVolume(const Surroundings& around, const FoundPartition& find, std::uint64_t lvmStart,
-                     std::uint64_t lvmLength) {
+/// LVM divides what lies behind its first MiB into pieces of 4 MiB, unless told otherwise.
+static bool isLogicalVolume(const Surroundings& around, const FoundPartition& find, std::uint64_t lvmStart,
+                            std::uint64_t lvmLength) {
   return find.start > lvmStart && find.volumeEnd() <= lvmStart + lvmLength &&
          (find.start - lvmStart) % (4 * around.mebibyte) == around.mebibyte;
 }
