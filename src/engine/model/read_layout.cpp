@@ -401,14 +401,20 @@ std::optional<PartitionParameters> findVolumeAt(Medium& medium, std::uint64_t st
   return isThere ? std::optional(volume) : std::nullopt;
 }
 
-/// Whether a partition that began where most do has taken the place of a RAID that had the whole disk.
-bool isRaidGone(stddisk& disk) {
-  Medium medium(disk);  // a volume with a damaged head proves nothing
+/// Those where most disks have their first partition.
+std::vector<PartitionParameters> findFirstVolumes(Medium& medium) {
   std::vector<PartitionParameters> volumes;
   for (const std::uint64_t start : {firstOnOldDisks, mebibyteOf(medium)}) {
     const auto volume = findVolumeAt(medium, start);
     if (volume && !resizer::HasLostItsFolders(*volume)) volumes.push_back(*volume);
   }
+  return volumes;
+}
+
+/// Whether a partition that began where most do has taken the place of a RAID that had the whole disk.
+bool isRaidGone(stddisk& disk) {
+  Medium medium(disk);  // a volume with a damaged head proves nothing
+  const std::vector<PartitionParameters> volumes = findFirstVolumes(medium);
   LegibleMedium legible(disk);  // in a commit, the user would be asked about a bad first sector
   return !resizer::isRaidMember(hasBadStart(disk) ? static_cast<Fdisk::SimpleDisk&>(legible) : disk, volumes);
 }
@@ -576,7 +582,9 @@ DiskLayout readWithoutStart(stddisk& disk) {
   MbrSector sector{};
   const bool isInUse = gpt && gpt->isPrimaryGood() && !isDynamic(*gpt);
   if (!isInUse || !isBorneOut(*gpt, medium) || isOverwritten(*gpt, disk)) {
-    return holdsVolumeBySpareRecord(disk) || beginsLikeXfs(medium) ? readRaw(disk) : readFrom(disk, sector);
+    // A partition may have taken the place of an XFS, or be older: the search weighs them.
+    const bool isXfs = beginsLikeXfs(medium) && findFirstVolumes(medium).empty();
+    return isXfs || holdsVolumeBySpareRecord(disk) ? readRaw(disk) : readFrom(disk, sector);
   }
   sector.entries[0].type = MbrEntry::protectiveType;
   sector.entries[0].place(1, std::min<std::uint64_t>(disk.lastSector(), UINT32_MAX), 0, disk.geometry());

@@ -2435,6 +2435,11 @@ TEST(UnreadableStart, CountsAsEmpty) {
        "1+49 50+30",
        "dos 1:1+40 2:50+30",
        {0}},
+      {"MBR of a disk that an XFS had to itself before",
+       {at(0, 200, xfs), unusedXfs(0), table("label: dos\\n1M,40M\\n50M,30M"), at(1, 40, ext4), at(50, 30, ext4)},
+       "1+40 50+30",
+       "dos 1:1+40 2:50+30",
+       {0}},
       {"2 MiB that have gone with it",
        {table("label: dos\\n1M,40M\\n50M,30M"), at(1, 40, ext4), at(50, 30, ext4)},
        "50+30",
@@ -2513,6 +2518,18 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
     EXPECT_FALSE(queueChosenPartitions(search.finds));
     EXPECT_EQ(search.commit(), "");
     EXPECT_TRUE(changedSectors(before, disk).empty());
+  }
+}
+
+TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsToTheUser) {
+  for (const std::string& fault : {badSector, badPhysicalSector}) {
+    DiskImage disk(diskSectors);
+    build(disk, {at(1, 40, oldExt4), at(0, 200, xfs)});
+    setenv("SALVADEX_FAULTS", fault.c_str(), 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_EQ(describe(search), "1+40");
+    EXPECT_FALSE(queueChosenPartitions(search.finds));
   }
 }
 
