@@ -24,14 +24,25 @@ bool wasLogical(const LostVolume& volume) { return volume.standing == LostVolume
 /// The user hasn't said yet whether it or what a lost GPT names in its place comes back.
 bool isUndecided(const LostVolume& volume) { return volume.isContested && !volume.isChosen; }
 
+/// Whether something lies there that only the entry could bring back: nothing was found, but it isn't empty.
+bool holdsUnknown(stddisk& disk, const GptSlot& entry) {
+  const auto liesThere = [&](const LostVolume& volume) {
+    return volume.first <= entry.last && volume.end() > entry.first;
+  };
+  return entry.inUse && entry.first <= disk.lastSector() && std::ranges::none_of(disk.lostVolumes, liesThere) &&
+         !isBlank(disk, entry.first);
+}
+
 /// An MBR with a signature of its own has taken the place of the GPT's, which has none. Whatever is made for a
 /// partition fills that, give or take a last group that would hold little but its own tables: a shorter one was that
-/// MBR's.
+/// MBR's. But it comes back under either, and what nobody knows only under the GPT.
 bool mayBeOfLaterMbr(const stddisk& disk, const LostVolume& volume, const GptSlot& entry) {
-  const LayoutState& asRead = disk.getLayout(layoutAsRead).state;
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
   const std::uint64_t roundedOff = (8 << 20) / disk.sectorSize();
-  return asRead.isStrayGpt && !asRead.namesGpt && asRead.signature != 0 && isWhole(volume) &&
-         volume.end() + roundedOff <= entry.last;
+  return asRead.state.isStrayGpt && !asRead.state.namesGpt && asRead.state.signature != 0 &&
+         volume.standing == LostVolume::certain && volume.end() + roundedOff <= entry.last &&
+         std::ranges::none_of(asRead.gpt()->table->slots,
+                              [&](const GptSlot& slot) { return holdsUnknown(*asRead.mbrTable->disk, slot); });
 }
 
 /// Most disks have had a partition at the same start: it proves nothing if another one begins in the rest of the entry.
