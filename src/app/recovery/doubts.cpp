@@ -130,7 +130,7 @@ static std::vector<ForeignVolume> weigh(Surroundings around, const std::vector<F
   for (FoundPartition* find : finds) {
     if (find->isCertain()) find->rivals = lostEntriesUnder(around, *find);
     if (find->isCertain() && find->rivals.empty()) addForeignRivals(around, *find);
-    if (find->isCertain() && find->rivals.empty()) addGoneHost(around, *find);
+    if (find->isCertain() && find->rivals.empty()) addGoneHost(around, overwritten, *find);
   }
   tellEngine(around);
   for (FoundPartition* find : finds) {

@@ -4,6 +4,7 @@
 
 #include "app/recovery/doubts/foreign_volumes.h"
 #include "app/recovery/doubts/neighbours.h"
+#include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
 #include "resizer/fs_type.h"
@@ -59,12 +60,38 @@ static std::uint64_t endOfFilesIn(const Surroundings& around, const FoundPartiti
   return outer ? std::min(outer->volumeEnd(), host.volumeEnd()) : host.volumeEnd();
 }
 
-/// Whether the find was made when the host was no longer in use, of which a partition in the table has taken a part. A
-/// file in the host has no neighbours, nor does it lie across the host's end, or where that has none.
-static bool hasOutlived(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+/// Whether the find was made when the host was no longer in use. One that doesn't tell is as young as what it touches,
+/// unless the host had a file there.
+static bool isYounger(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
   const resizer::RaidUse used{.last = host.lastWrite};
-  if (host.doubt != FoundPartition::Doubt::overlapsPartition || around.partitionAt(host.start) ||
-      !used.isOlderThan(find.birth != 0 ? find.birth : find.lastWrite) || hasFileAt(around.disk, host, find)) {
+  const auto tellsIt = [&](const FoundPartition& f) { return used.isOlderThan(f.birth != 0 ? f.birth : f.lastWrite); };
+  if (find.birth != 0 || used.last == 0 || tellsIt(find)) return tellsIt(find);
+  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
+  if (file && file->fileSize != 0 && file->offset == 0) return false;
+  const auto touches = [&](std::uint64_t first, std::uint64_t end) {
+    return find.follows(end) || (first >= find.volumeEnd() && first - find.volumeEnd() <= around.mebibyte);
+  };
+  const auto isYoungNeighbour = [&](const FoundPartition* f) {
+    return isSound(*f) && !around.isGuest(*f) && tellsIt(*f) && touches(f->start, f->volumeEnd());
+  };
+  const auto hasTakenPart = [&](const holder* item) {
+    return item->first < host.volumeEnd() && touches(item->first, item->first + item->count);
+  };
+  return std::ranges::any_of(around.finds, isYoungNeighbour) || std::ranges::any_of(around.partitions, hasTakenPart);
+}
+
+/// Whether a foreign volume keeps the host from coming back, and so from having the find as a file. What the last table
+/// names comes back in any case.
+static bool isInDoubt(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+  return host.doubt == FoundPartition::Doubt::inForeignVolume && host.isNoFile && !isInLastTable(around, find);
+}
+
+/// Whether the find was made when the host was no longer in use, which can't come back. A file in the host has no
+/// neighbours, nor does it lie across the host's end, or where that has none.
+static bool hasOutlived(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+  const bool lacksItsPlace = host.doubt == FoundPartition::Doubt::overlapsPartition || isInDoubt(around, host, find);
+  if (!lacksItsPlace || around.partitionAt(host.start) || !isYounger(around, host, find) ||
+      hasFileAt(around.disk, host, find)) {
     return false;
   }
   if (find.crosses(host) || hasNeighbourInFront(around, find) || hasNeighbourBehind(around, find)) return true;
@@ -83,8 +110,7 @@ static bool isGone(const Surroundings& around, const FoundPartition& host) {
 /// Whether nothing tells if the find was lost with the host, as a file there, or has taken its place.
 static bool mayHaveReplaced(const Surroundings& around, const FoundPartition& find, const FoundPartition& host) {
   const resizer::RaidUse findUsed{.last = find.lastWrite}, hostUsed{.last = host.lastWrite};
-  const bool isInDoubt = host.doubt == FoundPartition::Doubt::inForeignVolume && host.isNoFile;
-  const bool isReplaced = isGone(around, host) || (isInDoubt && hostUsed.isOlderThan(find.birth));
+  const bool isReplaced = isGone(around, host) || (hostUsed.isOlderThan(find.birth) && isInDoubt(around, host, find));
   if (!isReplaced || !isSound(host) || !isSound(find) || around.looksLikeFile(find) || around.isGuest(find) ||
       findUsed.isOlderThan(host.lastWrite)) {
     return false;
@@ -93,9 +119,25 @@ static bool mayHaveReplaced(const Surroundings& around, const FoundPartition& fi
   return !file || file->fileSize == 0 || (file->offset != 0 && !file->isInDiskImage);
 }
 
-void addGoneHost(const Surroundings& around, FoundPartition& find) {
+/// Whether the host, which may be older, had files where the find lies.
+static bool mayHoldFileAt(const Surroundings& around, const OverwrittenVolumes& overwritten, const FoundPartition& host,
+                          const FoundPartition& find) {
+  const bool beginsLikePartition = find.oldTable != 0 || isUsualStart(find.start, around.disk.sectorSize());
+  const bool isMostlyNewer = beginsLikePartition && overwritten.wasOverwrittenWithItsHost(host);
+  return host.details->fileSystem != resizer::FSType::linuxSwap && !liesInOldPlaceOf(around, find, host) &&
+         !isMostlyNewer && find.start < endOfFilesIn(around, host);
+}
+
+/// Whether it is known to be older.
+static bool isOlder(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+  const holder* partition = around.partitionAt(host.start);
+  return (partition && !around.mayBeTooShort(*partition)) || hasOutlived(around, host, find);
+}
+
+void addGoneHost(const Surroundings& around, const OverwrittenVolumes& overwritten, FoundPartition& find) {
   const FoundPartition* gone = around.findAround(find.start, [&](const FoundPartition& host) {
-    return mayHaveReplaced(around, find, host) && !hasOutlived(around, host, find);
+    return mayHoldFileAt(around, overwritten, host, find) && mayHaveReplaced(around, find, host) &&
+           !isOlder(around, host, find);
   });
   if (!gone) return;
   find.rivals.emplace_back(gone->start, gone->volumeEnd());
@@ -105,19 +147,11 @@ void addGoneHost(const Surroundings& around, FoundPartition& find) {
 const FoundPartition* doubtfulHostOf(const Surroundings& around, const OverwrittenVolumes& overwritten,
                                      const FoundPartition& find) {
   return around.findAround(find.start, [&](const FoundPartition& host) {
-    const bool holdsFiles = host.details->fileSystem != resizer::FSType::linuxSwap;
-    const bool beginsLikePartition = find.oldTable != 0 || isUsualStart(find.start, around.disk.sectorSize());
-    const bool isMostlyNewer = beginsLikePartition && overwritten.wasOverwrittenWithItsHost(host);
-    if (!holdsFiles || liesInOldPlaceOf(around, find, host) || isMostlyNewer ||
-        find.start >= endOfFilesIn(around, host)) {
-      return false;
-    }
-    const holder* partition = around.partitionAt(host.start);
-    const bool isOlder = (partition && !around.mayBeTooShort(*partition)) || hasOutlived(around, host, find);
+    if (!mayHoldFileAt(around, overwritten, host, find)) return false;
     const bool isLvm = host.details->fileSystem == resizer::FSType::lvm;
     return around.isGuest(find) || (isLvm && isLogicalVolume(around, find, host.start, host.volumeLength)) ||
            isSwapFileIn(around, host, find) || isImageIn(around, host, find) ||
-           (!host.isCertain() && !isOlder && !mayHaveReplaced(around, find, host) &&
+           (!host.isCertain() && !isOlder(around, host, find) && !mayHaveReplaced(around, find, host) &&
             (isSound(host) || around.looksLikeFile(find)));
   });
 }

@@ -11,7 +11,7 @@ const FoundPartition* doubtfulHostOf(const Surroundings& around, const Overwritt
 
 /// A find around it that can't come back, unless that is surely the older one, or has it as a file: only the user knows
 /// which of the two was lost last.
-void addGoneHost(const Surroundings& around, FoundPartition& find);
+void addGoneHost(const Surroundings& around, const OverwrittenVolumes& overwritten, FoundPartition& find);
 
 /// Many systems keep one in their root volume, where it is a file of that length. As a partition it would have
 /// another beside it, or be in an old table, or an encrypted volume would have taken a part of the root volume's
