@@ -101,6 +101,7 @@ Common::Error smart_op_disk::io(IoOp operation, std::uint64_t first, void* buffe
   if (operation != IoOp::Read && operation != IoOp::Write) return transfer(operation, first, buffer, count);
   Attempt attempt{operation, runningCommit, {}};
   auto* bytes = static_cast<std::byte*>(buffer);
+  if (operation == IoOp::Write && commitOfFailures_.exchange(attempt.commit) != attempt.commit) failedWrites_ = 0;
   const bool skipsKnown = operation == IoOp::Read && !attempt.commit;
   while (count && !attempt.stopped) {
     std::uint64_t good = count, bad = 0;

@@ -68,7 +68,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
   std::uint64_t badStart_ = 0;                         // in sectors
   Common::Error badStartError_;
   std::atomic<std::uint64_t> ignoresErrorsOfCommit_{0};
-  std::atomic<std::uint32_t> failedWrites_{0};  // since the last one that succeeded
+  std::atomic<std::uint64_t> commitOfFailures_{0};
+  std::atomic<std::uint32_t> failedWrites_{0};  // in that commit, since the last one that succeeded
   std::atomic<const std::atomic<std::uint8_t>*> stopFlag_{nullptr};
 };
 

@@ -142,6 +142,12 @@ TEST_F(ModelTransfer, AWriteSaysWhenOnlyTheSectorsAreMissingThatTheUserGaveUp) {
   EXPECT_LT(medium.writes, 400u);
   medium.writesLeft = 0;
   for (int tries = 0; isRestWritten(0); ++tries) ASSERT_LT(tries, 100);
+
+  // The next commit may find it plugged in again.
+  medium.writesLeft = 1000;
+  medium.unwritable = {0};
+  const AskAboutFailedSectors next;
+  EXPECT_TRUE(isRestWritten(0));
 }
 
 TEST_F(ModelTransfer, NobodyCancelsWhereThereIsNoWayBack) {
