@@ -177,7 +177,7 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   const ProcessorPtr to = createDestination(place, options, source);
   if (leavesOut) to->leaveOutFailedSectors();
   if (isOverlapping) {
-    to->BeginOverSource();
+    to->BeginOver(sources);
     for (FSProcessor* each : sources) each->DisableCancel();
     to->beforeFirstWrite([&] {
       lost = clearNewEnd(*to, sources);
@@ -188,6 +188,7 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
       for (FSProcessor* each : sources) {
         if (overlaps(place, *each)) each->MarkUnsound();
       }
+      to->checkStart();
       flush(*place.drive);
     });
   } else if (source || options.type != FSType::none) {
@@ -213,7 +214,7 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
     destination.cancelFlag = place.cancelFlag;
     destination.verified |= options.type != FSType::none;
   } else {
-    changed = isOverlapping && to->hasWritten();
+    changed = to->hasChangedSource();
     const auto takeMarksBack = [&] {
       for (FSProcessor* each : sources) each->TakeMarkBack();
       flush(*place.drive);

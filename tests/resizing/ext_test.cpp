@@ -324,7 +324,7 @@ TEST(ExtVolume, ThatIsWrittenOverCantBeCancelledAndIsCalledDamagedAfterAFailure)
   ASSERT_DONE(disk.move(first, {first + MiB, 11 * MiB}));
   disk.expectSound(first + MiB);
   disk.cancels = false;
-  disk.faults = "write 3- fails";
+  disk.faults = "write 6- fails";  // the volume is hit by then
   EXPECT_THAT(Common::toUtf8(disk.move(first + MiB, {first, 12 * MiB}).describe()), HasSubstr("damaged"));
   EXPECT_EQ(fieldOfExt(*disk.cutOut(disk.partitions()[0].start), "Filesystem state"), "not clean with errors");
 }

@@ -94,6 +94,33 @@ TEST(MovesOverTheirSource, LeadToWhereItAllIsWhicheverSyncFails) {
   }
 }
 
+TEST(MovesOverTheirSource, EndWithoutHarmBeforeTheyReachIt) {
+  const auto volume = filledExt("-t ext4 -b 1024", 24 * MiB);
+  const std::string files = filesOfExt(*volume);
+  WorkDisk disk(64 * MiB);
+  disk.add(*volume, 30 * MiB);
+  const struct {
+    std::uint64_t to;
+    const char* faults;
+    bool ignoresErrors;
+  } cases[] = {{8 * MiB, "write at 20480-20480 fails", false},
+               {8 * MiB, "write at 16386-16387 fails, read at 16386-16387 fails", true},  // the superblock's new place
+               {32 * MiB, "write at 65538-65539 fails", true}};
+  for (const auto& [to, faults, ignoresErrors] : cases) {
+    for (const bool asSectors : {true, false}) {
+      SCOPED_TRACE(faults + std::string(asSectors ? ", as sectors" : ""));
+      disk.faults = faults;
+      disk.ignoresErrors = ignoresErrors;
+      const Common::Error end = asSectors ? disk.moveSectors(30 * MiB, to) : disk.move(30 * MiB, {to, 24 * MiB});
+      EXPECT_THAT(Common::toUtf8(end.describe()), HasSubstr("still where it was"));
+      ASSERT_THAT(disk.partitions(), ElementsAre(Place{30 * MiB, 24 * MiB}));
+      const auto old = disk.cutOut(30 * MiB);
+      EXPECT_NO_THROW(old->run("e2fsck -fn"));
+      EXPECT_EQ(filesOfExt(*old), files);
+    }
+  }
+}
+
 /// Only its end makes the volume whole again.
 TEST(MovesOverTheirSource, DoWithoutSectorsThatFailThoughTheUserCancels) {
   const auto volume = filledExt("-t ext4 -b 1024", 24 * MiB);
@@ -103,7 +130,7 @@ TEST(MovesOverTheirSource, DoWithoutSectorsThatFailThoughTheUserCancels) {
     const char* faults;
   } cases[] = {{true, "read at 55000-55000 fails"},  // in the second piece
                {true, "write at 30000-30000 fails"},
-               {false, "write at 4098-4099 fails"},
+               {false, "write at 20482-20483 fails"},
                {false, "write at 12000-12001 fails, read at 12000-12001 fails"}};
   for (const auto& [asSectors, faults] : cases) {
     SCOPED_TRACE(faults);

@@ -128,8 +128,11 @@ void FSProcessor::ReadSectors(std::uint64_t sector, std::uint64_t count, void* b
 void FSProcessor::WriteSectors(std::uint64_t sector, std::uint64_t count, const void* buffer) {
   checkTransfer(sector, count, buffer);
   prepareToWrite();
-  if (isOverSource_ && !noWayBack_) noWayBack_.emplace();
+  // Of several sectors some may arrive before one fails.
+  const bool reachesSource = !noWayBack_ && hitsSource(sector, count);
+  if (reachesSource && count > 1) noWayBack_.emplace();
   Common::Error result = drive_->io(IoOp::Write, start_ + sector, const_cast<void*>(buffer), count);
+  if (reachesSource && result.ok()) noWayBack_.emplace();
   hasWritten_ |= result.ok() || count > 1;
   leftOut_.erase(leftOut_.lower_bound(sector), leftOut_.lower_bound(sector + count));
   if (result.failed()) {
@@ -144,13 +147,33 @@ void FSProcessor::WriteSectors(std::uint64_t sector, std::uint64_t count, const 
   checkCanceled();
 }
 
+bool FSProcessor::hitsSource(std::uint64_t sector, std::uint64_t count) const {
+  const std::uint64_t first = start_ + sector;
+  return std::ranges::any_of(sourcesBelow_, [&](const FSProcessor* source) {
+    return source->isOn(drive_) && source->start_ < first + count && first < source->start_ + source->partitionSize_;
+  });
+}
+
+void FSProcessor::checkStart() const {
+  constexpr std::uint64_t startBytes = 68 << 10;  // no superblock ends later
+  const std::uint64_t count = std::min(startBytes / sectorSize_, partitionSize_);
+  Fdisk::AlignedBuffer start(count * sectorSize_);
+  if (drive_->readExactly(start_, start.data(), count).failed()) {
+    if (hitsSource(0, count)) return;
+    std::ranges::fill(start.bytes(), std::byte{0});
+  }
+  Common::Error result = drive_->io(IoOp::Write, start_, start.data(), count);
+  if (result.failed()) throw Common::ErrorRecord::create(ErrorCode::writeFailed).setCause(std::move(result));
+}
+
 /// The drive doesn't tell which of them it couldn't write. One too many does no harm, and each that can't be read
 /// either may take half a minute.
 void FSProcessor::keepLeftOut(std::uint64_t sector, std::uint64_t count, const std::byte* buffer) {
-  constexpr std::size_t most = 1 << 16;  // only structures are read back, and nobody loses so many of those
+  constexpr std::size_t most = 1 << 16;
+  if (leftOut_.size() + count > most) leftOut_.clear();  // only structures are read back, soon after they were written
   unsigned triesLeft = 8;
   Fdisk::AlignedBuffer now(sectorSize_);
-  for (const std::uint64_t end = sector + count; sector < end && leftOut_.size() < most; ++sector) {
+  for (const std::uint64_t end = sector + count; sector < end; ++sector) {
     const bool isRead = triesLeft != 0 && drive_->readExactly(start_ + sector, now.data(), 1).ok();
     if (!isRead && triesLeft != 0) --triesLeft;
     const bool isThere = isRead && std::memcmp(now.data(), buffer, sectorSize_) == 0;
@@ -192,7 +215,7 @@ void FSProcessor::syncContents() {
   try {
     syncDrive();
   } catch (const Common::Error& lost) {
-    if (!isOverSource_) throw;
+    if (!noWayBack_) throw;
     keepFirst(lostWrites_, lost);
   }
 }

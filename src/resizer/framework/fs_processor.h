@@ -164,8 +164,8 @@ class FSProcessor {
 
   /// Returns when all that was written is on the medium.
   void syncDrive() const;
-  /// Before the sectors that make a volume of all the rest. What is lost here ends the run, unless it writes over its
-  /// source: then only the new place can still be made whole, and lostWrites() tells at the end.
+  /// Before the sectors that make a volume of all the rest. What is lost here ends the run, unless it has written over
+  /// its source: then only the new place can still be made whole, and lostWrites() tells at the end.
   void syncContents();
 
   static constexpr unsigned pipelineBuffers = 4;
@@ -181,10 +181,16 @@ class FSProcessor {
   void beforeFirstWrite(std::function<void()> prepare) { beforeFirstWrite_ = std::move(prepare); }
   /// For a look that changes nothing: unreadable sectors may count as zeros, whatever they hold.
   void skipUnreadable(bool skips = true) { skipsUnreadable_ = skips; }
-  void BeginOverSource() {
+  /// They lie where this one writes, and outlive it.
+  void BeginOver(std::vector<FSProcessor*> sources) {
     DisableCancel();
-    isOverSource_ = leavesOutFailedSectors_ = true;
+    leavesOutFailedSectors_ = true;
+    sourcesBelow_ = std::move(sources);
   }
+  /// Nobody would know the volume without its first sectors. Throws when they can't be written, which changes nothing.
+  void checkStart() const;
+  /// Whether it has written over one of them. Until then they are whole.
+  bool hasChangedSource() const { return noWayBack_.has_value(); }
   /// Only for who asks for lostWrites() at the end. All others fail at the first such sector.
   void leaveOutFailedSectors() { leavesOutFailedSectors_ = true; }
   const Common::Error& lostWrites() const { return lostWrites_; }
@@ -284,13 +290,15 @@ class FSProcessor {
 
  private:
   void checkTransfer(std::uint64_t sector, std::uint64_t count, const void* buffer) const;
+  bool hitsSource(std::uint64_t sector, std::uint64_t count) const;
   void keepLeftOut(std::uint64_t sector, std::uint64_t count, const std::byte* buffer);
   void readDrive(std::uint64_t sector, std::uint64_t count, void* buffer, Content content) const;
   Fdisk::SnapshotVolume& snapshot() const;
 
   const std::atomic<std::uint8_t>* cancelFlag_ = nullptr;
   std::uint64_t writtenSectors_ = 0, countedSectors_ = 0;
-  bool hasWritten_ = false, skipsUnreadable_ = false, isOverSource_ = false, leavesOutFailedSectors_ = false;
+  bool hasWritten_ = false, skipsUnreadable_ = false, leavesOutFailedSectors_ = false;
+  std::vector<FSProcessor*> sourcesBelow_;
   Common::Error lostWrites_;
   std::map<std::uint64_t, std::vector<std::byte>> leftOut_;  // what they were to hold, for who reads it back
   std::optional<Fdisk::NoWayBack> noWayBack_;
