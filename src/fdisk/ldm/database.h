@@ -21,7 +21,7 @@ struct DatabaseHeads {
   std::uint64_t vblkAreaStart = 0, vblkAreaSize = 0, klogStart = 0, klogSize = 0;
   Vmdb vmdb{};  // the first sector of the VBLK area
 
-  /// The slots for records, and those before them.
+  /// The slots for records, and those before them. The VMDB may claim more than there are.
   std::uint32_t slotCount() const;
 };
 

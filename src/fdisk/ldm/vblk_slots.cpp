@@ -1,6 +1,5 @@
 #include "fdisk/ldm/vblk_slots.h"
 
-#include <algorithm>
 #include <cstring>
 
 #include "common/byte_view.h"
@@ -13,14 +12,8 @@ constexpr std::uint32_t slotsPerSector = sectorSize / vblkSize;
 
 using Sector = std::array<std::byte, sectorSize>;
 
-/// The number in the VMDB comes from a disk, which may claim more than it has.
-std::uint32_t slotsOf(const DatabaseHeads& heads) {
-  return static_cast<std::uint32_t>(
-      std::min<std::uint64_t>(heads.vmdb.lastVblkIndex.value(), heads.vblkAreaSize * slotsPerSector));
-}
-
 Common::Error readSectorOf(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, Sector& sector) {
-  if (index < firstVblkIndex || index >= slotsOf(heads)) return ldmError(ErrorCode::ldmNoSuchSlot);
+  if (index < firstVblkIndex || index >= heads.slotCount()) return ldmError(ErrorCode::ldmNoSuchSlot);
   return readSectors(disk, heads.vblkAreaStart + index / slotsPerSector, sector);
 }
 
@@ -51,7 +44,7 @@ Common::Error WriteVBLK(SimpleDisk& disk, const DatabaseHeads& heads, std::uint3
 
 std::optional<std::uint32_t> findVblkIndex(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t groupNumber,
                                            std::uint16_t recordNumber) {
-  for (std::uint32_t index = firstVblkIndex; index < slotsOf(heads); ++index) {
+  for (std::uint32_t index = firstVblkIndex; index < heads.slotCount(); ++index) {
     VblkSlot slot{};
     if (readVblk(disk, heads, index, slot).failed()) {
       ldmTrace("I/O error read VBLK");
