@@ -177,6 +177,11 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
   const auto hasLaterNumber = [&](std::uint64_t diskRid) {
     return group.findDiskByRid(diskRid)->heads.vmdb.committedLogId.value() >= own.ownDisk()->as<DiskFields>()->LogId;
   };
+  const auto findThere = [&](const SubdiskFields& place) -> const Vblk* {
+    const LdmDisk* disk = group.findDiskByRid(place.DiskRID);
+    const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
+    return diskThere ? findPiece(own.records, *diskThere, group.records, place) : nullptr;
+  };
   std::set<std::uint64_t> old;
   for (const Vblk& volume : own.records) {
     const auto* fields = volume.as<VolumeFields>();
@@ -186,10 +191,7 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     // store can't have been there.
     bool hasOld = false, knowsAll = hasParity(group.volumeTypeOf(*known));
     for (const Vblk* piece : group.records.piecesOf(*known)) {
-      const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-      const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
-      const Vblk* there =
-          diskThere ? findPiece(own.records, *diskThere, group.records, *piece->as<SubdiskFields>()) : nullptr;
+      const Vblk* there = findThere(*piece->as<SubdiskFields>());
       if (!there || !isOldPiece(own.records, *there)) continue;
       hasOld = true;
       knowsAll &= isOldPiece(group.records, *piece);
@@ -210,12 +212,10 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     bool hasGood = false, agrees = hasOld && !hasParity(group.volumeTypeOf(*known));
     for (const Vblk* piece : group.records.piecesOf(*known)) {
       const auto& place = *piece->as<SubdiskFields>();
-      const LdmDisk* disk = group.findDiskByRid(place.DiskRID);
-      const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
-      const Vblk* there = diskThere ? findPiece(own.records, *diskThere, group.records, place) : nullptr;
+      const Vblk* there = findThere(place);
       const bool isGood = there && !isOldPiece(own.records, *there);
       hasGood |= isGood;
-      const bool isDoubted = !isGood || (isElsewhere && disk->isUsable());
+      const bool isDoubted = !isGood || (isElsewhere && group.findDiskByRid(place.DiskRID)->isUsable());
       const bool isNewer = !there && commitIdOf(*group.records.parentOf(*piece)) > own.vmdb.committedLogId.value();
       if (!isNewer) agrees &= isDoubted == isOldPiece(group.records, *piece);
       if (isDoubted) (isNewer ? newer : doubted).insert(piece->rid);
