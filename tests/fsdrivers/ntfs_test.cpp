@@ -3,6 +3,7 @@
 
 #include <fstream>
 #include <random>
+#include <set>
 
 #include "fsdrivers/ntfs_judges.h"
 #include "fsdrivers/test_disk.h"
@@ -398,25 +399,53 @@ TEST(Ntfs, APowerCutWhileANameMovesFromARecordToABlockLeavesItInOne) {
   });
 }
 
+bool isMirrorRefused(const Volume& volume) {
+  return outputOf("ntfsls -f " + volume.path() + " 2>&1").find("$MFTMirr does not") != std::string::npos;
+}
+
 /// The two lie apart, so no order of writes keeps them equal at every moment.
 TEST(Ntfs, AMirrorThatAPowerCutLeftDifferentIsMendedByTheNextChange) {
   Volume volume(mkntfs, 4 << 20, 512);
-  const auto isRefused = [&] {
-    return outputOf("ntfsls -f " + volume.path() + " 2>&1").find("$MFTMirr does not") != std::string::npos;
-  };
   TestDisk disk(volume);
   ASSERT_EQ(MountedVolume(disk.source()).put("/file", "x"), 0u);
   unsigned refusals = 0;
   atEveryCut(disk, [&] {
-    if (!isRefused()) return;
+    if (!isMirrorRefused(volume)) return;
     ++refusals;
     EXPECT_TRUE(ntfsJudges.isMarked(volume));
     TestDisk later(volume);
     EXPECT_EQ(MountedVolume(later.source()).put("/later", "x"), 0u);
-    EXPECT_FALSE(isRefused());
+    EXPECT_FALSE(isMirrorRefused(volume));
     later.undo();
   });
   EXPECT_GT(refusals, 0u);
+}
+
+TEST(Ntfs, AWriteBackThatFailsWhileTheMftGrowsLeavesTheMirrorEqual) {
+  Volume volume(mkntfs, 4 << 20, 512);
+  const auto growMft = [](TestDisk& disk) {
+    MountedVolume files(disk.source());
+    std::uint32_t code = 0;
+    for (int i = 0; i < 60 && code == 0; ++i) code = files.put("/file " + std::to_string(i), "x");
+    return code ? code : files.sync();
+  };
+  TestDisk counting(volume);
+  ASSERT_EQ(growMft(counting), 0u);
+  std::set<std::uint64_t> sectors;
+  for (const TestDisk::Write& write : counting.log()) sectors.insert(write.sector);
+  counting.undo();
+  unsigned failures = 0;
+  for (const std::uint64_t sector : sectors) {
+    SCOPED_TRACE(sector);
+    TestDisk disk(volume);
+    disk.badSector = sector;
+    if (growMft(disk) != 0) {  // one in the mirror itself ends no change
+      ++failures;
+      EXPECT_FALSE(isMirrorRefused(volume));
+    }
+    disk.undo();
+  }
+  EXPECT_EQ(failures, sectors.size() - 1);
 }
 
 TEST(Ntfs, AMirrorWithABadSectorEndsNoChange) {

@@ -16,6 +16,7 @@ class FileSystemDriver;
 enum class WritePhase : std::uint8_t {
   data,        // contents of files, and new blocks that nothing on the disk points to yet. May be written at any time.
   allocation,  // bitmaps and tables that say what is taken
+  copies,      // of records: while one is written, the other is whole
   records,     // inodes, file records
   names,       // directories and indexes
   removal,     // what is to go only after its replacement is there

@@ -81,9 +81,9 @@ class NTFSDriver final : public FileSystemDriverWindows {
   void ReadMetadata(std::uint64_t position, std::span<std::byte> buffer);
   /// The zeros follow the data.
   void WriteMetadata(std::uint64_t position, ByteSpan data, std::uint64_t zeros, WritePhase phase);
-  /// The mirror follows the MFT when the mark for a check is set, and goes ahead of it when that is taken off: the two
-  /// differ only while the MFT is marked.
-  WritePhase mirrorPhase() const { return isMarking_ ? WritePhase::names : WritePhase::allocation; }
+  /// The mirror follows the MFT when the mark for a check is set, and else goes ahead of it: the two differ only while
+  /// the MFT is marked. Then no other phase lies between them: ntfs-3g refuses a volume whose write-back ended there.
+  WritePhase mirrorPhase() const { return isMarking_ ? WritePhase::names : WritePhase::copies; }
 
  private:
   /// A copy of a failing disk has zeros for what couldn't be read. Were that a sector of the bitmap, all files there
