@@ -151,6 +151,7 @@ class Commit : public InTrouble {
 TEST_F(Commit, AsksAboutASectorThatCantBeWritten) {
   proceedWith("half-written");
   see("can't be written");
+  EXPECT_FALSE(sees("half moved")) << "a recovery moves nothing";
   press("Cancel");
   see("Not everything could be restored. A partition couldn't be put back on disk1.img.");
   EXPECT_TRUE(sees("Back again: disk1.img2: “Photos”, NTFS, 64 MB Not restored: “MUSIC”, FAT32, 64 MB (on"));

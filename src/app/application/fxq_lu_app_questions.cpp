@@ -5,6 +5,7 @@
 #include "engine/model/volume_lock_flags.h"
 #include "gui/dialogs/disk_questions.h"
 #include "gui/dialogs/fxq_lu_lock_dialog.h"
+#include "operations/operation_text_list.h"
 #include "operations/partition_name.h"
 #include "operations/selection_guard.h"
 #include "processor/message_format.h"
@@ -13,7 +14,8 @@
 
 ErrorAnswer FXQLuApp::askDiskIoError(std::uint32_t disk, std::uint32_t operation, std::uint64_t sector, std::uint32_t,
                                      const Common::Error&) {
-  return static_cast<ErrorAnswer>(::askDiskIoError(LuProcessor::getDiskName(disk), operation, sector));
+  const bool mayBeMoving = LuProcessor::operationTexts().currentOperationKind() == EngineCommand::changePartition;
+  return static_cast<ErrorAnswer>(::askDiskIoError(LuProcessor::getDiskName(disk), operation, sector, mayBeMoving));
 }
 
 DiskLockAnswer FXQLuApp::askDiskLocked(std::uint32_t disk, Common::WStringView owner, const Common::Error&) {

@@ -23,11 +23,14 @@ TextId errorText(std::uint32_t operation) {
 
 }  // namespace
 
-DiskErrorAnswer askDiskIoError(Common::WStringView disk, std::uint32_t operation, std::uint64_t sector) {
+DiskErrorAnswer askDiskIoError(Common::WStringView disk, std::uint32_t operation, std::uint64_t sector,
+                               bool mayBeMoving) {
   const Processor::String text =
       Processor::formatMessage(catalogueTexts[errorText(operation)], {sector, escapeMarkup(disk)});
+  Common::WString answers = catalogueTexts[Text::whatContinueDoes];
+  if (mayBeMoving) answers += u' ' + catalogueTexts[Text::whatCancelFinishes];
   switch (FXQMessageBox::show({.flags = FXQMessageBox::kindError | FXQMessageBox::comesUnasked,
-                               .text = text.toWString() + u"\n\n" + catalogueTexts[Text::whatContinueDoes],
+                               .text = text.toWString() + u"\n\n" + answers,
                                .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonContinue |
                                           FXQMessageBox::buttonAlwaysContinue | FXQMessageBox::buttonCancel})) {
     case FXQMessageBox::buttonTryAgain:
