@@ -192,6 +192,14 @@ TEST_F(Commit, TellsNoMoreOfABadFirstSectorThatWasWrittenAnew) {
   EXPECT_FALSE(sees("can't be read"));
 }
 
+TEST_F(Commit, TellsNoMoreOfABadPhysicalSectorThatWasWrittenAnew) {
+  proceedWith("unreadable-4k");
+  EXPECT_FALSE(sees("couldn't be read"));
+  press("Yes");
+  see("Your partitions are back");
+  EXPECT_FALSE(sees("couldn't be read"));
+}
+
 TEST_F(Commit, SaysThatABadFirstSectorTakesNoWrite) {
   proceedWith("broken-start");
   press("Yes");

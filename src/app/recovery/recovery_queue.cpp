@@ -222,7 +222,9 @@ bool isStartUnread(std::uint64_t number) {
 std::uint64_t countUnreadStartBytes(const std::set<std::uint64_t>& disks) {
   std::uint64_t bytes = 0;
   for (const std::uint64_t disk : disks) {
-    if (isStartUnread(disk)) bytes += findDiskByNumber(static_cast<std::uint32_t>(disk))->sectorSize();
+    if (!isStartUnread(disk)) continue;
+    const stddisk& unread = *findDiskByNumber(static_cast<std::uint32_t>(disk));
+    bytes += countRenewedSectors(unread) * unread.sectorSize();
   }
   return bytes;
 }

@@ -35,7 +35,7 @@ struct RecoveryPlan {
     std::uint32_t sectorSize;
   };
   std::vector<MissingPartition> missing;  // only a hybrid MBR names them, and the new table has others there
-  std::uint64_t unreadStartBytes = 0;     // of the sectors of unreadStarts
+  std::uint64_t unreadStartBytes = 0;     // at unreadStarts, as far as it is written anew
 };
 
 // On the engine's thread

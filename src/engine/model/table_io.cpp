@@ -440,19 +440,23 @@ static Error writeMbrTables(MbrTableHolder& root) {
   return error.ok() ? write(MbrTableHolder::Unwritten::entries) : error;
 }
 
+std::uint64_t countRenewedSectors(const stddisk& disk) {
+  // A bad physical sector fails as a whole, and takes no part of itself. Not all disks tell how large it is, but a GPT
+  // is to take it all anyway.
+  const std::uint32_t physical =
+      disk.getLayout().gpt() ? usualPhysicalSize : std::min(disk.physical().size, usualPhysicalSize);
+  const std::uint32_t perPhysical = std::max(physical / disk.sectorSize(), 1u);
+  const std::uint64_t count = perPhysical - disk.physical().offset % perPhysical;
+  return disk.knownFailureAt(count - 1).ok() ? 1 : count;
+}
+
 /// Makes sector 0 what it was taken for when it couldn't be read: empty. Most disks give a bad sector a new place when
 /// it is written. Where this one doesn't, nothing else has changed yet.
 static Error renewStart(stddisk& disk) {
   // Some sectors can be read now and then, and this is the last chance for what it holds.
   if (disk.tryStartAgain()) return Fdisk::tableError(Fdisk::ErrorCode::startReadableAgain);
-  // A bad physical sector fails as a whole, and takes no part of itself. Not all disks tell how large it is, but a GPT
-  // is to take it all anyway.
-  const std::uint32_t physical =
-      disk.getLayout().gpt() ? usualPhysicalSize : std::min(disk.physical().size, usualPhysicalSize);
-  const std::uint32_t size = disk.sectorSize(), perPhysical = std::max(physical / size, 1u);
-  std::uint64_t count = perPhysical - disk.physical().offset % perPhysical;
-  if (disk.knownFailureAt(count - 1).ok()) count = 1;
-  Fdisk::AlignedBuffer zeros(count * size);
+  const std::uint64_t count = countRenewedSectors(disk);
+  Fdisk::AlignedBuffer zeros(count * disk.sectorSize());
   std::ranges::fill(zeros.bytes(), std::byte{0});
   Medium medium(disk);
   const Error error = Fdisk::writeKept(medium, 0, zeros.data(), count);

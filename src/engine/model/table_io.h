@@ -47,6 +47,9 @@ DiskLayout newGptLayout(stddisk& disk, const Fdisk::Format::Gpt& gpt);
 /// Not 0, and no other disk of the computer has it.
 std::uint32_t makeDiskSignature(const stddisk& disk);
 
+/// How many sectors a table writes anew from the first one on, where that can't be read.
+std::uint64_t countRenewedSectors(const stddisk& disk);
+
 /// Ends every change of a table: builds the disk's lists anew and, if the change is direct, first writes it and tells
 /// the system. After a write that failed the model shows what the disk holds; no holder of the disk survives that.
 [[nodiscard]] Common::Error finishTableChange(stddisk& disk, bool direct);
