@@ -324,8 +324,12 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     if (disk.diskRid != 0 && disk.past.mayBeNewest) old.merge(oldPiecesBy(group, own, databases));
   });
   const Records stored = group.records;
+  const LdmDiskGroup members = withoutStalledDisks(group);
   markAsOld(group, old);
   askDisksOfRaid5(group, stored, copies);
+  group.hasDisputedColumns = std::ranges::any_of(group.records, [&](const Vblk& volume) {
+    return lackColumns(group.records, volume) && members.hasSource(*members.records.findRecordByRid(volume.rid));
+  });
   takeDisksBack(group);
   forEach(keepOwnPlaces);
 }
@@ -403,6 +407,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   }
   const Records before = std::exchange(group.records, {});
   group.newRoom.clear();
+  group.hasDisputedColumns = false;
 
   std::vector<Copy> copies = readCopies(group, disks);
   dropDamagedCopies(group, copies);

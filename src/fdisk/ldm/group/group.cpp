@@ -171,6 +171,7 @@ Common::Error LdmDiskGroup::checkChangeable() const {
     return Common::ErrorRecord::createWide(ErrorCode::ldmGroupNotUnderstood, catalogueTexts[reason]);
   };
   if (std::ranges::any_of(disks, &LdmDisk::mayBeInRaid)) return refuse(Text::ldmDiskMayBeInRaid);
+  if (hasDisputedColumns) return refuse(Text::ldmNewestColumnsUnknown);
   const auto isMixed = [&](const Vblk& record) { return record.kind() == VblkKind::Volume && mayBeMixed(record); };
   const auto isOfCopy = [&](const Vblk& record) {
     return record.kind() == VblkKind::Volume && mayBelongToCopy(*this, disksOf(record));
@@ -466,6 +467,13 @@ std::uint64_t LdmDiskGroup::makeVolumeNumber() const {
     if (!taken.contains(number)) return number;
   }
   return 0;
+}
+
+LdmDiskGroup withoutStalledDisks(LdmDiskGroup group) {
+  for (LdmDisk& disk : group.disks) {
+    if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
+  }
+  return group;
 }
 
 }  // namespace Fdisk::Ldm

@@ -140,16 +140,6 @@ bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own, const 
   return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
 }
 
-/// Whether nobody can have written a RAID-5 volume with these records. All that they call old would leave nothing to
-/// read, and nothing to make it anew from.
-bool lackColumns(const Records& records, const Vblk& volume) {
-  std::set<std::uint64_t> old;
-  for (const Vblk* piece : records.piecesOf(volume)) {
-    if (isOldPiece(records, *piece)) old.insert(piece->as<SubdiskFields>()->PlexIdx);
-  }
-  return hasParity(records.volumeTypeOf(volume)) && old.size() > 1;
-}
-
 /// Whether disks with different halves of a mirror were used apart, so that the user has to choose one.
 bool hasOnlyOldHalves(const Records& records, const Vblk& volume) {
   const std::vector<const Vblk*> halves = records.childrenOf(volume);
@@ -159,6 +149,15 @@ bool hasOnlyOldHalves(const Records& records, const Vblk& volume) {
 }
 
 }  // namespace
+
+bool lackColumns(const Records& records, const Vblk& volume) {
+  if (!hasParity(records.volumeTypeOf(volume))) return false;
+  std::set<std::uint64_t> old;
+  for (const Vblk* piece : records.piecesOf(volume)) {
+    if (records.waitsForData(*piece)) old.insert(piece->as<SubdiskFields>()->PlexIdx);
+  }
+  return old.size() > 1;
+}
 
 void markAsOld(LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
   auto& subdisk = *group.records.fieldsOf<SubdiskFields>(piece.rid);

@@ -11,6 +11,10 @@ namespace Fdisk::Ldm {
 std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
                                     const std::vector<const Database*>& others);
 
+/// Whether more than one column of a RAID-5 volume is old by these records. Nobody can have written it with them: they
+/// leave nothing to read, and nothing to make a column anew from.
+bool lackColumns(const Records& records, const Vblk& volume);
+
 /// The whole half of a mirror, or the piece of a RAID-5 column.
 void markAsOld(LdmDiskGroup& group, const Vblk& volume, const Vblk& piece);
 void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces);

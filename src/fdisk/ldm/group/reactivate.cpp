@@ -1,5 +1,6 @@
 // Bringing disks back that missed changes, and the volumes on them.
 #include "fdisk/ldm/group/edit.h"
+#include "fdisk/ldm/group/old_pieces.h"
 #include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
@@ -149,7 +150,9 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     };
     const bool wasReadable = isReadable(), lacksNewest = isRedundant && !lacksDisks && !wasReadable;
     const auto refuse = [&](std::uint32_t code) {
-      if (!lacksNewest) return ldmError(code);
+      // Where the group itself calls several columns old, it makes no difference which disks are there.
+      if (!lacksNewest || lackColumns(changed.records, *changed.records.findRecordByRid(volumeRid)))
+        return ldmError(code);
       const TextId reason = hasMirrors(type) ? Text::ldmNewestHalfUnknown : Text::ldmNewestColumnsUnknown;
       return Common::ErrorRecord::createWide(code, catalogueTexts[reason]);
     };

@@ -74,10 +74,7 @@ bool isTrusted(const Records& records, const SubdiskFields& piece) {
 
 void noteMembers(LdmDiskGroup& group) {
   keepTraceOfApartDisks(group);
-  LdmDiskGroup reached = group;
-  for (LdmDisk& disk : reached.disks) {
-    if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
-  }
+  const LdmDiskGroup reached = withoutStalledDisks(group);
   for (const Vblk& volume : reached.records) {
     if (volume.kind() != VblkKind::Volume || !group.isRedundant(volume) || !group.hasSource(volume)) continue;
     // Nobody writes what takes disks that this store doesn't reach, so what is missing isn't old yet.
