@@ -98,8 +98,10 @@ class CoreBench {
   std::uint32_t label(Fdisk::Scheme scheme) {
     return reasonOf([&] { Fdisk::Operation::initialiseDisk(computer, 1, scheme); });
   }
-  std::uint32_t clear() {
-    return reasonOf([&] { Fdisk::throwIfFailed(stage.ClearDisk(request())); });
+  std::uint32_t clear(std::uint32_t diskId = 1) {
+    Fdisk::Parameters parameters = request();
+    parameters.set(Fdisk::Keys::diskId, diskId);
+    return reasonOf([&] { Fdisk::throwIfFailed(stage.ClearDisk(parameters)); });
   }
   std::uint32_t create(std::uint64_t start, std::uint64_t size, bool primary = true, const Extras& extras = {}) {
     namespace Keys = Fdisk::Keys;

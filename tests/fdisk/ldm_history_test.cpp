@@ -78,6 +78,15 @@ class GroupWithAPast : public testing::Test {
     for (std::uint32_t id = 1; id <= disks.images().size(); ++id) disks.take(id);
     for (const std::uint32_t id : ids) disks.putBack(id);
   }
+  /// The disk leaves the group, and may be missing.
+  std::uint32_t release(const std::string& diskGuid, bool clears = false) {
+    std::vector<Fdisk::SimpleDisk*> there;
+    for (const auto& [id, sectors] : disks.sectors()) there.push_back(sectors);
+    CoreBench core(there);
+    const LdmDiskGroup group = disks.read();
+    const std::uint32_t id = std::ranges::find(group.disks, diskGuid, &LdmDisk::diskGuid)->id;
+    return clears ? core.clear(id) : CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, id); });
+  }
   /// Whatever changes, the group is stored.
   void store(std::uint32_t id) { make(LdmVolType::Simple, 100, {id}, true); }
   /// A mirror that the disk should get a half of, but the store doesn't reach it any more.
@@ -2120,33 +2129,39 @@ TEST_F(GroupWithAPast, WritesNoDiskThatOnlyAnotherOneKnowsBeforeAVolumeOfThatOne
   keepOnly({2, 3});
   make(LdmVolType::Spanned, 600, {2, 3});
   keepOnly({1});
-  const auto removeThird = [&] {
-    std::vector<Fdisk::SimpleDisk*> there;
-    for (const auto& [id, sectors] : disks.sectors()) there.push_back(sectors);
-    CoreBench core(there);
-    const LdmDiskGroup group = disks.read();
-    const std::uint32_t id = std::ranges::find(group.disks, third, &LdmDisk::diskGuid)->id;
-    return CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, id); });
-  };
   const std::string show = "show diskgroup " + disks.read().dgGuid;
   const auto isWritten = [&] {
     return testing::Matches(testing::ContainsRegex("Disk.*Disk.*Disk"))(disks.ldmtool(show));
   };
-  EXPECT_EQ(removeThird(), 0u);
+  EXPECT_EQ(release(third), 0u);
   EXPECT_FALSE(isWritten());
 
   keepOnly({1, 2});
   store(1);
   EXPECT_FALSE(isWritten());
-  EXPECT_EQ(removeThird(), Fdisk::ErrorCode::ldmDiskNotEmpty);
+  EXPECT_EQ(release(third), Fdisk::ErrorCode::ldmDiskNotEmpty);
   store(2);
   EXPECT_TRUE(isWritten());
-  EXPECT_EQ(removeThird(), Fdisk::ErrorCode::ldmDiskNotEmpty);
+  EXPECT_EQ(release(third), Fdisk::ErrorCode::ldmDiskNotEmpty);
   for (const LdmVolume& volume : disks.read().volumes()) {
     if (volume.volType == LdmVolType::Spanned) remove(volume.rid);
   }
-  EXPECT_EQ(removeThird(), 0u);
+  EXPECT_EQ(release(third), 0u);
   EXPECT_FALSE(isWritten());
+}
+
+TEST_F(GroupWithAPast, LetsADiskGoThatWasTakenOutOfItWhileItWasMissing) {
+  for (const bool clears : {false, true}) {
+    SCOPED_TRACE(clears);
+    makeGroup(3);
+    const std::string third = disks.read().findDiskById(3)->diskGuid;
+    keepOnly({1, 2});
+    EXPECT_EQ(release(third), 0u);
+    keepOnly({1, 2, 3});
+    EXPECT_EQ(disks.read().findDiskById(3)->diskRid, 0u);
+    EXPECT_EQ(release(third, clears), 0u);
+    EXPECT_EQ(disks.read().findDiskById(3), nullptr);
+  }
 }
 
 /// Somebody has forged the database of a disk that was away.
