@@ -2150,6 +2150,22 @@ TEST_F(GroupWithAPast, WritesNoDiskThatOnlyAnotherOneKnowsBeforeAVolumeOfThatOne
   EXPECT_FALSE(isWritten());
 }
 
+TEST_F(GroupWithAPast, DeletesAVolumeInWhoseRoomAReturnedDiskHasAnother) {
+  makeGroup(2);
+  const Volume deleted = make(LdmVolType::Spanned, 600, {1, 2});
+  keepOnly({2});
+  remove(deleted.rid);
+  const RecordGuid other = guidOf(make(LdmVolType::Simple, 300, {2}));
+  const std::vector<std::byte> data = firstSectorOf(other);
+  keepOnly({1});
+  store(1);
+  keepOnly({1, 2});
+  EXPECT_EQ(stateOf(deleted), LdmVolumeState::Failed);
+  remove(deleted.rid);
+  store(2);
+  EXPECT_EQ(firstSectorOf(other), data);
+}
+
 TEST_F(GroupWithAPast, LetsADiskGoThatWasTakenOutOfItWhileItWasMissing) {
   for (const bool clears : {false, true}) {
     SCOPED_TRACE(clears);

@@ -1,4 +1,5 @@
 // Making and deleting volumes.
+#include <map>
 #include <set>
 #include <tuple>
 
@@ -269,18 +270,19 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
 
 Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
-    std::set<std::uint64_t> used;
+    std::map<std::uint64_t, bool> used;  // disks, and whether they know the volume
     for (const std::uint64_t plex : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plex)) {
-        used.insert(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+        const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+        if (disk) used[disk->diskRid] |= !disk->past.lostPieces.contains(rid);
       }
       removePlex(changed, plex);
     }
     changed.records.deleteRecordByRid(volumeRid);
-    // Whatever the volume had there keeps no disk out any more. One that stays out would bring it back.
-    for (const std::uint64_t disk : reactivatesDisks ? used : std::set<std::uint64_t>()) {
+    // Whatever the volume had there keeps no disk out any more. One that stays out and knows it would bring it back.
+    for (const auto& [disk, knowsIt] : reactivatesDisks ? used : std::map<std::uint64_t, bool>()) {
       Common::Error error = reactivateStalledDisk(changed, disk);
-      if (error.ok()) continue;
+      if (error.ok() || !knowsIt) continue;
       ldmTrace("DeleteVolume: auto reactivation of stalled disks failed");
       return error;
     }
