@@ -195,7 +195,11 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
       hasOld = true;
       knowsAll &= isOldPiece(group.records, *piece);
     }
-    std::set<std::uint64_t> replaced = hasParity(group.volumeTypeOf(*known)) ? copiedColumns : copiedHalves;
+    // A disk that has brought the volume to the group leaves one less than that store in the records of the others
+    // (noteStoresOfPartners in returned_disks).
+    const bool wasBrought = known->as<VolumeFields>()->Id != fields->Id;
+    std::set<std::uint64_t> replaced =
+        hasParity(group.volumeTypeOf(*known)) && !wasBrought ? copiedColumns : copiedHalves;
     if (hasOld && knowsAll) std::erase_if(replaced, hasLaterNumber);
     old.merge(olderPiecesOn(replaced, group, own, *known));
     if (haveHeardOf(group.records, own, volume)) continue;
