@@ -488,15 +488,16 @@ TEST_F(ApiQueueOfTwoDisks, PutsBackWhatIsLostOnTheDiskThatIsLeft) {
 
 TEST_F(ApiQueueOfTwoDisks, GoesOnWithWhatIsLostOnTheDiskThatDoesntFail) {
   const Volume swap = makeVolume("mkswap", 2 << 20);
-  for (const bool isGoneBefore : {true, false}) {
-    SCOPED_TRACE(isGoneBefore);
+  const std::string goneBefore = "disk 2 read at 81000-81000 gone", damaged = "disk 2 write 1- fails";
+  for (const std::string& fault : {goneBefore, std::string("disk 2 write 1 gone"), damaged}) {
+    SCOPED_TRACE(fault);
+    const bool isGoneBefore = fault == goneBefore;
     engine.reset();
     image.sfdisk("label: dos\n2048,4096,83\n8192,4096,83\n");
     for (const DiskImage* disk : {&image, &other}) {
       for (const std::uint64_t start : {20480, 40960}) disk->put(swap, start);
     }
-    engine.emplace(image.path() + ":" + other.path(),
-                   isGoneBefore ? "disk 2 read at 81000-81000 gone" : "disk 2 write 1 gone");
+    engine.emplace(image.path() + ":" + other.path(), fault);
     for (const auto& [disk, start] : {std::pair(otherDisk, 20480), {3, 20480}, {otherDisk, 40960}, {3, 40960}}) {
       EXPECT_EQ(Recovery::queue({disk, static_cast<std::uint64_t>(start), 4096, 16, true}).describe(), u"");
     }
@@ -505,8 +506,8 @@ TEST_F(ApiQueueOfTwoDisks, GoesOnWithWhatIsLostOnTheDiskThatDoesntFail) {
     failures = 0;
     Observer observer;
     EXPECT_EQ(Recovery::commit(&observer).code(), isGoneBefore ? EngineError::noDisk : EngineError::operationFailed);
-    EXPECT_EQ(failures, 1) << "the disk that is gone isn't tried again";
-    EXPECT_TRUE(observer.maySystemsBeRepaired);
+    EXPECT_EQ(failures, 1) << "the disk that fails isn't tried again";
+    EXPECT_EQ(observer.maySystemsBeRepaired, fault != damaged);
     EXPECT_EQ(listPartitions(image).size(), 4u);
     EXPECT_EQ(listPartitions(other).size(), 0u);
   }

@@ -6,6 +6,7 @@
 #include "engine/model/notify.h"
 #include "engine/model_support.h"
 #include "engine/open_volume.h"
+#include "resizer/errors.h"
 #include "support/volume.h"
 
 namespace {
@@ -85,6 +86,55 @@ TEST(ApiResizedFat, IsNotCutToALengthThatItOnlyHasByCalculation) {
   EXPECT_NO_THROW(volume.run("dd status=none skip=65599 count=" + std::to_string(after[0].count) +
                              " if=" + disk.path() + " of={}"));
   EXPECT_NO_THROW(volume.run("fsck.fat -n"));
+}
+
+/// Without its boot sector a volume passes for mere sectors.
+TEST(ApiDamagedStart, EndsWhatTheUserCancels) {
+  constexpr std::uint32_t canceled = resizer::ErrorCode::canceled, readFailed = resizer::ErrorCode::readFailed;
+  const std::string before = "1:8192,16384=? 2:65536,8192=?";
+  const struct {
+    std::uint64_t damaged, start, wanted;
+    std::uint32_t answer;
+    std::string result;
+    std::uint32_t told;
+  } cases[] = {
+      {first, first, 2 * length, errorAbort, before, canceled},
+      {first, first, 2 * length, errorIgnore, "1:8192,32768=?", 0},
+      {first, 40960, length, errorAbort, before, canceled},
+      {first, 40960, length, errorIgnore, "1:40960,16384=?", readFailed},
+      // Looked at once the volume is there.
+      {40960, 40960, length, errorAbort, "1:40960,16384=? 2:65536,8192=?", canceled},
+  };
+  const Volume volume = makeVolume("mkntfs -qQF", length * 512);
+  for (const auto& c : cases) {
+    SCOPED_TRACE(&c - cases);
+    DiskImage disk(81920);
+    disk.sfdisk("label: dos\n8192,16384,7\n65536,8192,83\n");
+    disk.put(volume, first);
+    const std::string at = std::to_string(c.damaged);
+    const Recovery engine(disk.path(), "read at " + at + "-" + at + " fails");
+    const Commands change = {{Do::selectHolderAtSector, first},
+                             {Do::changePartition, 0},
+                             {Do::setLength, c.wanted},
+                             {Do::setStart, c.start}};
+    const Commands next = {{Do::selectHolderAtSector, 65536}, {Do::deletePartition, 0}};
+    for (const Commands& step : {change, next}) EXPECT_EQ(queueStep(step).describe(), u"");
+    static std::uint32_t answer;
+    answer = c.answer;
+    setErrorCallBackHook(
+        [](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t, const Common::Error&) { return answer; });
+    const Common::Error end = Recovery::commit();
+    EXPECT_EQ(describeMarks(disk.path()), c.result);
+    EXPECT_EQ(end.find(c.told).code(), c.told) << Common::toUtf8(end.describe());
+    const Volume original(length * 512);
+    original.run("dd status=none skip=8192 count=16384 if=" + disk.path() + " of={}");
+    EXPECT_NO_THROW(original.run("ntfsresize -f -i"));
+    if (c.told == canceled) {
+      EXPECT_EQ(queueStep(next).describe(), u"");
+      EXPECT_EQ(Recovery::commit().describe(), u"") << "a cancel lasts for one commit";
+    }
+    setErrorCallBackHook(nullptr);
+  }
 }
 
 struct BusyVolume : OpenVolume {

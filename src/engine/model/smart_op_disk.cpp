@@ -195,10 +195,9 @@ std::uint32_t smart_op_disk::decide(const Attempt& attempt, std::uint64_t first,
       callErrorCallBackHook(place.disk, static_cast<std::uint32_t>(attempt.operation), place.sector,
                             static_cast<std::uint32_t>(std::min<std::uint64_t>(count, 0xFFFFFFFF)), failure);
   const bool cancels = answer != errorRetry && answer != errorIgnore && answer != errorIgnoreAll;
-  if (cancels && Fdisk::NoWayBack::isReached()) {
-    cancelIsDue = true;
-    answer = errorIgnoreAll;
-  }
+  // Programs answer so by themselves for a disk that is gone. What needs it fails, and says why.
+  if (cancels && concernsSectors(failure)) cancelIsDue = true;
+  if (cancels && Fdisk::NoWayBack::isReached()) answer = errorIgnoreAll;
   if (answer == errorIgnoreAll) ignoresErrorsOfCommit_ = attempt.commit;
   return answer;
 }

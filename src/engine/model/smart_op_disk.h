@@ -77,7 +77,8 @@ class smart_op_disk : public Fdisk::SimpleDisk {
 std::uint64_t countGivenUpReads();
 /// Where that was in the commit that runs, in their order on the disks.
 std::vector<VolumeExtent> listGivenUpReads();
-/// Whether the user wanted the commit that runs to end at a damaged sector, where it was too late for that.
+/// Whether the user wanted the commit that runs to end at a damaged sector. What only looked at the disk may have gone
+/// on without it, and so does what has no way back.
 bool isCancelDue();
 /// How often something has reached a disk, since the program began.
 std::uint64_t countWrites();

@@ -478,7 +478,7 @@ Error OperationRun::run() {
   state_.selectHolder(nullptr);
   if (plan_.source) source_ = describeSource(*findPartition(plan_.source));
   if (plan_.second) second_ = describeSource(*findPartition(plan_.second));
-  if (state_.cancelRequested) return giveUp(resizer::Canceled());
+  if (state_.cancelRequested || isCancelDue()) return giveUp(resizer::Canceled());
   initDiskExtent(destination_, &disk_, place_.start, place_.length);
   destination_.cancelFlag = &state_.cancelRequested;
 

@@ -273,8 +273,10 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   };
   for (; journal.begin() != journal.cursor(); journal.removeJournalRecord()) {
     JournalRecord& record = *journal.begin();
+    // At a damaged sector, a recovery gives up only what needs it, unless all of it is to end.
+    const bool isCanceled = state.cancelRequested || (isCancelDue() && !goesOnElsewhere);
     // An operation that couldn't be stopped any more isn't cancelled by having to be ended.
-    if (state.cancelRequested && record.code != EngineCommand::endOperation) return cancel();
+    if (isCanceled && record.code != EngineCommand::endOperation) return cancel();
     if (record.placement && failedDisks.contains(record.placement->disk)) {
       record.placement.reset();
       Engine::callEventHook(EngineCommand::setPlacementMode);  // or what follows would pass for it

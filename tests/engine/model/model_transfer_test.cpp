@@ -93,8 +93,10 @@ TEST_F(ModelTransfer, ACommitAsks) {
 
   questions.clear();
   answer = errorAbort;
+  EXPECT_FALSE(isCancelDue());
   EXPECT_TRUE(disk.io(IoOp::Read, 0, buffer.data(), 1000).failed());
   EXPECT_EQ(questions.size(), 1u);
+  EXPECT_TRUE(isCancelDue());
 }
 
 TEST_F(ModelTransfer, IgnoringAllLastsForTheDiskUntilTheCommitEnds) {
@@ -163,7 +165,10 @@ TEST_F(ModelTransfer, NobodyCancelsWhereThereIsNoWayBack) {
 }
 
 TEST_F(ModelTransfer, AFailureOfTheWholeDiskIsNoMatterOfSectors) {
+  AskAboutFailedSectors commit;
+  answer = errorAbort;
   EXPECT_EQ(disk.io(IoOp::Read, 1000, buffer.data(), 1000).code(), Common::ErrorCode::filePosition);
+  EXPECT_FALSE(isCancelDue());
   EXPECT_EQ(disk.unreadableSectors(), 0u);
 }
 
