@@ -89,7 +89,7 @@ TEST(ApiResizedFat, IsNotCutToALengthThatItOnlyHasByCalculation) {
 }
 
 /// Without its boot sector a volume passes for mere sectors.
-TEST(ApiDamagedStart, EndsWhatTheUserCancels) {
+TEST(ApiDamagedStart, EndsWhatTheUserCancelsAndWhatWouldCostTheOriginal) {
   constexpr std::uint32_t canceled = resizer::ErrorCode::canceled, readFailed = resizer::ErrorCode::readFailed;
   const std::string before = "1:8192,16384=? 2:65536,8192=?";
   const struct {
@@ -102,6 +102,7 @@ TEST(ApiDamagedStart, EndsWhatTheUserCancels) {
       {first, first, 2 * length, errorIgnore, "1:8192,32768=?", 0},
       {first, 40960, length, errorAbort, before, canceled},
       {first, 40960, length, errorIgnore, "1:40960,16384=?", readFailed},
+      {first, first + 2048, length, errorIgnore, before, readFailed},
       // Looked at once the volume is there.
       {40960, 40960, length, errorAbort, "1:40960,16384=? 2:65536,8192=?", canceled},
   };

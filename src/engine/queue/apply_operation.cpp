@@ -20,6 +20,7 @@
 #include "engine/state/adv_boot_ext.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "fdisk/buffer.h"
 #include "processor/message_format.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
@@ -86,6 +87,7 @@ class OperationRun {
   PartitionParameters describeSource(const holder& partition);
   std::uint64_t findArchivedLoader() const;
   Error checkPlace() const;
+  Error checkStart() const;
   bool growsWhileMounted() const;
   Error growWhileMounted();
   Error changeEntryAlone();
@@ -203,6 +205,17 @@ Error OperationRun::checkPlace() const {
   const bool isPossible = placeOperation(plan_, false, reason);
   restoreLayouts(kept);
   return isPossible ? Error() : engineFailure(EngineError::notCreated, reason, &disk_);
+}
+
+/// Nothing is recognised without its first sectors, and what moves over itself leaves no original to look for them in.
+Error OperationRun::checkStart() const {
+  const bool isKnown = source_.type != FSType::none && source_.error.ok();
+  if (!isAsSectors() || isKnown || isAtSourcesStart() || !overlaps(source_)) return {};
+  constexpr std::uint64_t startBytes = 68 << 10;  // no superblock ends later
+  const std::uint64_t count = std::min(startBytes / source_.sectorSize, source_.size);
+  Fdisk::AlignedBuffer start(count * source_.sectorSize);
+  Error unread = source_.drive->readExactly(source_.start, start.data(), count);
+  return unread.ok() ? unread : Common::ErrorRecord::create(resizer::ErrorCode::readFailed).setCause(std::move(unread));
 }
 
 // Without a run of the resizer.
@@ -481,6 +494,7 @@ Error OperationRun::run() {
   if (state_.cancelRequested || isCancelDue()) return giveUp(resizer::Canceled());
   initDiskExtent(destination_, &disk_, place_.start, place_.length);
   destination_.cancelFlag = &state_.cancelRequested;
+  if (error = checkStart(); error.failed()) return giveUp(error);
 
   const auto moveAll = [&] { return moveContents(); };
   const auto move = [&] {
