@@ -50,8 +50,10 @@ bool liesLikePartition(const Surroundings& around, const FoundPartition& find) {
   constexpr std::uint64_t sectorsBehindMebibyte = 7;  // on some old disks
   const std::uint32_t sectorSize = around.disk.sectorSize();
   const auto isSame = [&](const FoundPartition* other) { return other != &find && find.isSameVolume(*other); };
+  // The find either conflicts with it, or has been weighed as a file there. A swap area in doubt does neither.
   const auto isHost = [](const FoundPartition& f) {
-    return isSound(f) && f.doubt != FoundPartition::Doubt::overlapsPartition;
+    const bool holdsFiles = f.details->fileSystem != resizer::FSType::linuxSwap;
+    return isSound(f) && f.doubt != FoundPartition::Doubt::overlapsPartition && (f.isCertain() || holdsFiles);
   };
   return (isUsualStart(find.start, sectorSize) && !isLoneSwapArea(around, find)) ||
          around.findAround(find.start, isHost) || isUsualStart(find.start - sectorsBehindMebibyte, sectorSize) ||
