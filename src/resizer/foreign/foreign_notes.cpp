@@ -256,7 +256,7 @@ class FilesBySpare {
   }
   bool mayHoldVolumeAt(std::uint64_t sector) {
     const std::optional<FilePlace> file = files_ ? files_->findAt(sector) : std::nullopt;
-    return file && file->fileSize != 0 && (file->offset == 0 || file->isInDiskImage);
+    return file && file->mayBeginVolume();
   }
 
  private:

@@ -50,7 +50,7 @@ bool isImageIn(const Surroundings& around, const FoundPartition& host, const Fou
   // A volume that was moved or copied over a part of an older one has an old birth, too. But it is whole.
   const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
   if (!file) return find.isPartlyOverwritten;
-  return file->fileSize != 0 && (file->offset == 0 || file->isInDiskImage || find.isPartlyOverwritten);
+  return file->mayBeginVolume() || (file->fileSize != 0 && find.isPartlyOverwritten);
 }
 
 /// An image in a certain find ends there, too.
@@ -116,7 +116,7 @@ static bool mayHaveReplaced(const Surroundings& around, const FoundPartition& fi
     return false;
   }
   const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
-  return !file || file->fileSize == 0 || (file->offset != 0 && !file->isInDiskImage);
+  return !file || !file->mayBeginVolume();
 }
 
 /// Whether the host, which may be older, had files where the find lies.
