@@ -157,9 +157,9 @@ void addFormerVolume(const Surroundings& around, const std::vector<FoundPartitio
   };
   std::vector<FoundPartition*> older;
   std::ranges::copy_if(finds, std::back_inserter(older), [&](const FoundPartition* f) {
-    // Making such a volume erases the second copy of a GPT: what a lost one names is newer.
+    // Making any other erases the second copy of a GPT: what a lost one names is newer.
     return f->isCertain() && f->rivals.empty() && f->start < last->length && isOlder(f) &&
-           !isNamedByLostGpt(around, *f);
+           (last->hasOutlivedGpt || !isNamedByLostGpt(around, *f));
   });
   const auto isNewer = [&](const FoundPartition* f) { return f->isCertain() && !isOlder(f); };
   if (hasPartitions(around) || std::ranges::any_of(finds, isNewer)) {
