@@ -163,6 +163,61 @@ TEST_P(ApiBackup, LeavesAPartitionAloneThatItDoesNotHoldAndTheTableNamesOtherwis
   }
 }
 
+namespace {
+
+const std::string mbr = "label: dos\nlabel-id: 0x1A2B3C4D\n128,128,83\n256,896,5\n",
+                  gpt = "label: gpt\nlabel-id: 1A2B3C4D-0000-4000-8000-000000000001\nfirst-lba: 34\n128,128\n",
+                  second = "384,128\n", third = "640,128\n", longer = "640,256\n";
+
+/// The backup holds the first two partitions, and the table of its time.
+struct Since {
+  std::string then, now;
+};
+class ApiBackupOfSomePartitions : public testing::TestWithParam<Since> {};
+INSTANTIATE_TEST_SUITE_P(Api, ApiBackupOfSomePartitions,
+                         testing::Values(Since{mbr + second + third, mbr + third},
+                                         Since{mbr + second, mbr + second + third},
+                                         Since{gpt + second + third, gpt + second + longer},
+                                         Since{gpt + second + third, mbr + second + third}));
+
+}  // namespace
+
+TEST_P(ApiBackupOfSomePartitions, HasTheOthersInTheTableWhereverItsRestoreEnds) {
+  const auto& [then, now] = GetParam();
+  const std::vector<std::byte> file(512, std::byte{0x77});
+  Backup backup;
+  DiskImage saved(2048);
+  saved.sfdisk(then);
+  {
+    const Recovery engine(saved.path());
+    for (const std::uint64_t start : {128, 384}) {
+      lu_api_set(Do::selectHolderId, partitionAt(start));
+      lu_api_set(Do::setPartitionLevel, 1);
+    }
+    lu_api_set(Do::commitBackup, builderFor(backup));
+    ASSERT_EQ(lastError().describe(), u"");
+  }
+  bool hasEnded = false;
+  for (int write = 1; !hasEnded; ++write) {
+    const std::string fault = "write " + std::to_string(write) + "- fails";
+    SCOPED_TRACE(fault);
+    DiskImage disk(2048);
+    disk.sfdisk(now);
+    disk.setSector(700, file);
+    const Recovery engine(disk.path(), fault);
+    const std::uint64_t archived = openArchive(backup);
+    EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+    const Common::Error error = Recovery::commit();
+    hasEnded = error.ok() || resizer::isAllWritten(error);
+    const std::string said = Common::toUtf8(error.describe());
+    const bool isNewer = then.find(third) == std::string::npos;
+    const bool mayBeMissing = isNewer && (hasEnded || said.find("missing in the partition table") != std::string::npos);
+    const std::vector<ListedPartition> left = listDataPartitions(disk);
+    EXPECT_TRUE(mayBeMissing || std::ranges::count(left, 640u, &ListedPartition::first) == 1) << said;
+    EXPECT_EQ(disk.sector(700), file);
+  }
+}
+
 TEST_P(ApiBackup, CanWriteItsDisksItself) {
   const std::string before = sha(disk);
   backup.home = disk.path();

@@ -28,6 +28,10 @@
 #include "engine/state/engine_state.h"
 #include "fdisk/buffer.h"
 #include "fdisk/failed_sectors.h"
+#include "fdisk/format/gpt.h"
+#include "fdisk/format/whole_disk_member.h"
+#include "fdisk/kept_write.h"
+#include "processor/message_format.h"
 #include "resizer/driver.h"
 #include "resizer/errors.h"
 #include "resizer/recognition.h"
@@ -39,13 +43,27 @@ namespace FSType = resizer::FSType;
 
 namespace {
 
-/// A partition of the target that stays: the copy has one at its place, but an archive doesn't hold its contents.
+/// A partition of the target that nothing is written to: the archive holds nothing for its place.
 struct DetachedPartitionRecord {
   std::uint32_t id;
   std::uint8_t letter;
   boost::shared_ptr<virt_fs> future;
   PartitionPlan entry;
 };
+
+/// The sectors of the tables that describe logical partitions, each behind the one that leads to it.
+std::vector<std::uint64_t> tablesOfLogicals(const stddisk& disk) {
+  std::vector<std::uint64_t> sectors;
+  const std::function<void(const MbrTableHolder&)> collect = [&](const MbrTableHolder& table) {
+    for (const MbrTableHolder::Entry& entry : table.getEntries()) {
+      if (!entry.table) continue;
+      sectors.push_back(entry.table->first);
+      collect(*entry.table);
+    }
+  };
+  if (const MbrTableHolder* root = disk.getLayout().gpt() ? nullptr : disk.getMbrTableHolder()) collect(*root);
+  return sectors;
+}
 
 /// The source is the disk that has the contents of the partitions, its view the one that has all tables.
 class DiskCopy {
@@ -61,7 +79,9 @@ class DiskCopy {
   bool hasRoomForBackup() const;
   TableIdentity chooseIdentity() const;
   const DetachedPartitionRecord* keptOf(const holder& copy) const;
+  bool isOwnDisk() const;
   void keepPartitions();
+  Error removeOthers();
   Error prepareTarget();
   void giveLetter(holder& copy);
   void describeFuture(holder& copy);
@@ -71,11 +91,12 @@ class DiskCopy {
   Error makeEmpty(const holder& copy);
   bool isOfTable(std::uint64_t sector) const;
   Error copyAreas();
+  Error writeTablesOfLogicals();
   Error forgetLostLoaders();
   void keepEmptyTable();
   Error write();
   void clearTarget();
-  void bringBackKept();
+  Error bringBackKept();
   void describe();
 
   EngineState& state_;
@@ -84,7 +105,10 @@ class DiskCopy {
   stddisk& target_;
   const std::uint32_t kind_;
   std::vector<DetachedPartitionRecord> kept_;
-  std::set<std::uint64_t> unclaimed_;  // where partitions of the copy begin that had no other one in their place
+  // Where partitions of the copy begin that had none of another disk in their place, and those of them that had one.
+  std::set<std::uint64_t> unclaimed_, living_;
+  bool keepsTable_ = false;  // with the entries of what is kept, until the new one is there
+  const std::vector<std::uint64_t> tablesOfLogicals_ = tablesOfLogicals(view_);
   const std::uint32_t formerSignature_ = target_.getSignature();
   std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
   const Common::Guid formerGuid_ = target_.getDiskGuid() ? *target_.getDiskGuid() : Common::Guid();
@@ -166,24 +190,30 @@ DetachedPartitionRecord makeDetachedPartitionRecord(const VolumeRecords& records
   return {partition.getId(), partition.getLiveLetter(), std::move(future), planOfEntry(partition)};
 }
 
-void DiskCopy::keepPartitions() {
-  const auto isAt = [](const holder& place) {
-    return [&place](const holder* other) { return other->first == place.first && other->count == place.count; };
-  };
-  const std::vector<holder*> all = partitionsOf(view_), held = partitionsOf(source_);
-  for (const holder* partition : partitionsOf(target_)) {
-    if (std::ranges::any_of(all, isAt(*partition)) && std::ranges::none_of(held, isAt(*partition))) {
-      kept_.push_back(makeDetachedPartitionRecord(state_.volumeRecords, *partition));
-    }
-  }
+/// Whether what is copied is an earlier state of the target.
+bool DiskCopy::isOwnDisk() const {
   const Common::Guid* guid = view_.getDiskGuid();
-  const bool isOwnDisk = guid ? *guid == formerGuid_ : formerSignature_ && view_.getSignature() == formerSignature_;
-  for (const holder* copy : all) {
-    const auto isOther = [&](const holder* old) {
-      const bool isResized = isOwnDisk && old->first == copy->first;
-      return !isResized && rangesOverlap(old->first, old->count, copy->first, copy->count);
+  return guid ? *guid == formerGuid_ : formerSignature_ && view_.getSignature() == formerSignature_;
+}
+
+void DiskCopy::keepPartitions() {
+  if (!isArchiveDisk(&source_)) return;
+  const std::vector<holder*> copies = partitionsOf(view_), former = partitionsOf(target_);
+  const auto overlap = [](const holder& a, const holder& b) {
+    return rangesOverlap(a.first, a.count, b.first, b.count);
+  };
+  for (const holder* copy : copies) {
+    const bool isTaken = std::ranges::any_of(former, [&](const holder* old) { return overlap(*old, *copy); });
+    if (!isTaken || isOwnDisk()) unclaimed_.insert(copy->first);
+    if (isTaken && isOwnDisk()) living_.insert(copy->first);
+  }
+  for (const holder* old : former) {
+    const auto isWrittenOver = [&](const holder* copy) {
+      const bool isSame = copy->first == old->first && copy->count == old->count;
+      return overlap(*old, *copy) && (originalOf(source_, *copy) || !(isSame || isOwnDisk()));
     };
-    if (std::ranges::none_of(partitionsOf(target_), isOther)) unclaimed_.insert(copy->first);
+    if (std::ranges::any_of(copies, isWrittenOver)) continue;
+    kept_.push_back(makeDetachedPartitionRecord(state_.volumeRecords, *old));
   }
 }
 
@@ -194,11 +224,34 @@ const DetachedPartitionRecord* DiskCopy::keptOf(const holder& copy) const {
   return kept == kept_.end() ? nullptr : &*kept;
 }
 
+/// In one change of the table: until all are gone from it, nothing is lost.
+Error DiskCopy::removeOthers() {
+  bool hasChanged = false;
+  for (holder* partition : partitionsOf(target_)) {
+    if (keptOf(*partition)) continue;
+    returnHolderLetter(*partition);
+    if (Error error = partition->removeSelf(removeDeletesVolume); error.failed()) return error;
+    hasChanged = true;
+  }
+  return hasChanged ? finishTableChange(target_, true) : Error();
+}
+
 /// The model shows the copy from now on. Direct: nothing leads to it before all of it is there.
 Error DiskCopy::prepareTarget() {
   keepPartitions();
+  keepsTable_ = state_.directMode && !kept_.empty();
+  if (keepsTable_) {
+    Medium medium(target_);
+    const bool isGpt = target_.getLayout().gpt();
+    Error error = isGpt && !view_.getLayout().gpt() ? Fdisk::Format::Gpt::checkErasable(medium) : Error();
+    if (error.ok()) error = Fdisk::Format::endWholeDiskMember(medium);
+    if (error.ok() && !isGpt) error = Fdisk::Format::Gpt::eraseHeaders(medium);
+    if (error.ok()) error = removeOthers();
+    if (error.failed()) return error;
+  }
   std::unique_ptr<SavedLayout> saved;
-  if (Error error = takeApart(target_, state_.directMode, false, 0, saved); error.failed()) return error;
+  if (Error error = takeApart(target_, state_.directMode && !keepsTable_, false, 0, saved); error.failed())
+    return error;
   copyDiskLayout(target_, currentLayout, view_, currentLayout);
   if (GptTableHolder* gpt = target_.getLayout().gpt()) {
     gpt->table->lastUsable = target_.lastSector();
@@ -330,6 +383,10 @@ Error DiskCopy::makeEmpty(const holder& copy) {
   Engine::callEventHook(Code::createPartition);
   if (stillHoldsVolume(copy)) return {};
   if (state_.cancelRequested) return resizer::Canceled();  // perhaps before that was known
+  if (living_.contains(copy.first)) {
+    return Common::ErrorRecord::create(resizer::ErrorCode::invalidPartitionSize)
+        .setField(resizer::allIsWrittenField, std::int64_t{1});
+  }
   const resizer::DestinationOptions options = chooseOptions(copy);
   PartitionParameters destination;
   initDiskExtent(destination, &target_, copy.first, copy.count);
@@ -343,8 +400,9 @@ Error DiskCopy::makeEmpty(const holder& copy) {
 /// Sector 0 and a GPT come last, for they lead to all others.
 bool DiskCopy::isOfTable(std::uint64_t sector) const {
   const GptTableHolder* gpt = view_.getLayout().gpt();
-  return sector == 0 || (gpt && (rangesOverlap(gpt->first, gpt->count, sector, 1) ||
-                                 rangesOverlap(gpt->backup->first, gpt->backup->count, sector, 1)));
+  return sector == 0 || (keepsTable_ && std::ranges::count(tablesOfLogicals_, sector) != 0) ||
+         (gpt && (rangesOverlap(gpt->first, gpt->count, sector, 1) ||
+                  rangesOverlap(gpt->backup->first, gpt->backup->count, sector, 1)));
 }
 
 /// An archive writes all that was on the disk, and the disk may be shorter.
@@ -400,6 +458,18 @@ Error DiskCopy::copyAreas() {
   return target_.sync();
 }
 
+/// The old table leads to some of them already, and these only to what is there.
+Error DiskCopy::writeTablesOfLogicals() {
+  Fdisk::AlignedBuffer buffer(view_.sectorSize());
+  Medium to(target_);
+  Error error;
+  for (auto sector = tablesOfLogicals_.rbegin(); sector != tablesOfLogicals_.rend() && error.ok(); ++sector) {
+    error = view_.readExactly(*sector, buffer.data(), 1);
+    if (error.ok()) error = Fdisk::writeKept(to, *sector, buffer.data(), 1);
+  }
+  return error;
+}
+
 /// Sector 0 may lead to a loader in a partition whose contents an archive doesn't hold.
 Error DiskCopy::forgetLostLoaders() {
   Error error;
@@ -435,9 +505,14 @@ Error DiskCopy::write() {
   }
   if (error.ok()) error = copyAreas();
   if (error.ok() && state_.cancelRequested) error = resizer::Canceled();
+  if (error.ok() && keepsTable_) error = writeTablesOfLogicals();
   if (error.ok()) error = target_.getRootHolder()->takeOverTable(*view_.getRootHolder(), identity);
   if (error.ok()) error = target_.sync();
   if (error.failed()) return error;
+  if (keepsTable_ && !view_.getLayout().gpt()) {  // or tools would offer to bring the old table back
+    Medium medium(target_);
+    Common::keepFirst(unsound_, Fdisk::Format::Gpt::eraseHeaders(medium));
+  }
 
   target_.pendingOperation = target_.transfer(IoOp::Invalidate, 0, nullptr, 0).failed();
   error = readDiskAgain(target_, false);
@@ -457,20 +532,41 @@ Error DiskCopy::write() {
 
 /// Half a copy must not pass for a disk.
 void DiskCopy::clearTarget() {
+  if (keepsTable_) {
+    Error error = readDiskAgain(target_, false);
+    rescanDisk(target_);
+    if (error.ok()) error = removeOthers();
+    return traceText(1, error);
+  }
   const std::uint32_t style = view_.getLayoutStyle();
   std::unique_ptr<SavedLayout> saved;
   traceText(3, takeApart(target_, true, false, 0, saved));
   traceText(3, initialiseDiskLayout(style, target_, nullptr, newLayoutMarksChanged | newLayoutWithoutReserved));
 }
 
-/// The partitions that nothing was written to.
-void DiskCopy::bringBackKept() {
+/// What nothing was written to is as it was, in the table, too. Fails for one that lost its entry all the same.
+Error DiskCopy::bringBackKept() {
+  Error error;
   for (const DetachedPartitionRecord& kept : kept_) {
-    if (findHolderById(kept.id)) continue;
+    if (target_.tableUnread) break;  // nobody knows what is in it
+    const std::vector<holder*> partitions = partitionsOf(target_);
+    const auto there =
+        std::ranges::find_if(partitions, [&](const holder* partition) { return keptOf(*partition) == &kept; });
     Error reason;
-    placeOperation(kept.entry, true, reason);
-    traceText(1, reason);
+    if (there != partitions.end()) {
+      (*there)->setId(kept.id);
+      if (!(*there)->volume) traceText(3, (*there)->attachVolume(true, nullptr, kept.letter));
+    } else if (!placeOperation(kept.entry, true, reason)) {
+      Common::WString name;
+      if (!target_.getDeviceName(name)) name = catalogueTexts[Text::someDisk];
+      const Processor::String text = Processor::formatMessage(catalogueTexts[Text::keptPartitionLacksEntry],
+                                                              {name, Common::decimalText(kept.entry.placement.start)});
+      Common::keepFirst(
+          error,
+          Common::ErrorRecord::createWide(EngineError::fileSystemFailed, text.toWString().c_str()).setCause(reason));
+    }
   }
+  return error;
 }
 
 void DiskCopy::describe() {
@@ -507,7 +603,9 @@ Error DiskCopy::run() {
   if (error.ok()) error = write();
   if (error.failed()) {
     if (!isStillThere) clearTarget();
-    bringBackKept();
+    if (Error lacking = bringBackKept(); lacking.failed()) {
+      error = lacking.setCause(error);
+    }
   } else {
     if (notCopied_.failed()) {
       error = engineFailureSaying(Text::bootCodeNotCopied, EngineError::diskStartNotRestored, &target_)
