@@ -6,6 +6,7 @@
 
 #include "engine/backup_support.h"
 #include "engine/emulated_machine.h"
+#include "engine/hooks.h"
 #include "engine/marked_partitions.h"
 #include "engine/model/notify.h"
 #include "fdisk/format/mbr.h"
@@ -161,6 +162,23 @@ TEST_P(ApiBackup, LeavesAPartitionAloneThatItDoesNotHoldAndTheTableNamesOtherwis
     EXPECT_EQ(listPartitions(disk), partitions);
     EXPECT_EQ(contents(), saved);
   }
+}
+
+TEST_P(ApiBackup, SaysWhatIsLostWhereItsRestoreIsCancelled) {
+  const Recovery engine(disk.path());
+  lu_api_set(Do::selectDisk, firstDisk);
+  lu_api_set(Do::setDiskLevel, 1);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  const std::uint64_t archived = openArchive(backup);
+  EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+  Engine::setEventHook([](std::uint32_t kind) -> std::uint64_t {
+    return kind == Do::copyFromSource ? lu_api_set(Do::requestCancel, 1) : 0;
+  });
+  const Common::Error error = Recovery::commit();
+  Engine::setEventHook(nullptr);
+  EXPECT_EQ(error.code(), resizer::ErrorCode::canceled);
+  EXPECT_THAT(Common::toUtf8(error.describe()), testing::HasSubstr("search it for lost partitions"));
+  EXPECT_THAT(listDataPartitions(disk), testing::IsEmpty());
 }
 
 namespace {

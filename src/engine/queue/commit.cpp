@@ -133,8 +133,12 @@ class DiskLocks {
 
 }  // namespace
 
-static Error canceled() {
-  return Common::ErrorRecord::createWide(resizer::ErrorCode::canceled, catalogueTexts[Text::operationCanceled]);
+/// Says what was lost to the operation, if that says it.
+static Error canceled(const Error& cause = {}) {
+  const Common::WString loss = cause.find(EngineError::fileSystemFailed).describe();
+  const Common::WString text = catalogueTexts[Text::operationCanceled];
+  return Common::ErrorRecord::createWide(resizer::ErrorCode::canceled,
+                                         loss.empty() ? text.c_str() : (text + u'\n' + loss).c_str());
 }
 
 bool isFatalCommitError(const Error& error) {
@@ -263,8 +267,8 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
   const auto unfinished = goesOnElsewhere ? lu_api_boot_restore::partly : lu_api_boot_restore::broken;
   Outcome outcome;
   std::set<std::uint32_t> failedDisks = reportGone(gone, outcome.failure);
-  const auto cancel = [&] {
-    keepFirst(outcome.failure, canceled());
+  const auto cancel = [&](const Error& cause = {}) {
+    keepFirst(outcome.failure, canceled(cause));
     outcome.done = unfinished;
     for (auto left = journal.begin(); left != journal.cursor(); ++left) {
       if (left->placement) outcome.unfinishedDisks.insert(left->placement->disk);
@@ -290,7 +294,7 @@ static Outcome runQueue(EngineState& state, const std::set<stddisk*>& gone) {
     Error error = record.wasRefused() ? refusal : state.lastError;
     if (record.hasEndedOperation) endOperation(state);
     if (isTooEarly(record, error)) continue;
-    if (error.find(resizer::ErrorCode::canceled).failed()) return cancel();
+    if (error.find(resizer::ErrorCode::canceled).failed()) return cancel(error);
     if (error.ok()) continue;
     if (resizer::isAllWritten(error)) {
       outcome.unsound.emplace_back(nameStep(state, record), error);

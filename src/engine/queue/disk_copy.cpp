@@ -107,7 +107,8 @@ class DiskCopy {
   std::vector<DetachedPartitionRecord> kept_;
   // Where partitions of the copy begin that had none of another disk in their place, and those of them that had one.
   std::set<std::uint64_t> unclaimed_, living_;
-  bool keepsTable_ = false;  // with the entries of what is kept, until the new one is there
+  bool keepsTable_ = false;   // with the entries of what is kept, until the new one is there
+  bool losesOthers_ = false;  // to what is written over them
   const std::vector<std::uint64_t> tablesOfLogicals_ = tablesOfLogicals(view_);
   const std::uint32_t formerSignature_ = target_.getSignature();
   std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
@@ -240,6 +241,7 @@ Error DiskCopy::removeOthers() {
 Error DiskCopy::prepareTarget() {
   keepPartitions();
   keepsTable_ = state_.directMode && !kept_.empty();
+  losesOthers_ = partitionsOf(target_).size() > kept_.size();
   if (keepsTable_) {
     Medium medium(target_);
     const bool isGpt = target_.getLayout().gpt();
@@ -605,6 +607,10 @@ Error DiskCopy::run() {
     if (!isStillThere) clearTarget();
     if (Error lacking = bringBackKept(); lacking.failed()) {
       error = lacking.setCause(error);
+    } else if (losesOthers_ && !isStillThere && !target_.isUnavailable()) {
+      const bool isCanceled = error.find(resizer::ErrorCode::canceled).failed();
+      const std::uint32_t code = isCanceled ? EngineError::fileSystemFailed : EngineError::diskNotChanged;
+      error = engineFailureSaying(Text::diskCopyBrokeOff, code, &target_).setCause(error);
     }
   } else {
     if (notCopied_.failed()) {
@@ -665,6 +671,6 @@ void copyDisk(EngineState& state, stddisk* source, stddisk& target, std::uint32_
   state.selectHolder(nullptr);
   const Error error = copy.run();
   state.callerValues.erase({Code::setFlag79, 0});  // it holds for one copy
-  const bool isCanceled = error.find(resizer::ErrorCode::canceled).failed();
-  isCanceled ? state.setLastError(error) : reportUnwritten(state, target, error);
+  const bool isSaid = error.code() == EngineError::diskNotChanged || error.find(resizer::ErrorCode::canceled).failed();
+  isSaid ? state.setLastError(error) : reportUnwritten(state, target, error);
 }
