@@ -196,7 +196,8 @@ INSTANTIATE_TEST_SUITE_P(Api, ApiBackupOfSomePartitions,
                          testing::Values(Since{mbr + second + third, mbr + third},
                                          Since{mbr + second, mbr + second + third},
                                          Since{gpt + second + third, gpt + second + longer},
-                                         Since{gpt + second + third, mbr + second + third}));
+                                         Since{gpt + second + third, mbr + second + third},
+                                         Since{mbr + second + third, gpt + second + third}));
 
 }  // namespace
 

@@ -304,6 +304,28 @@ TEST_P(ApiDiskCopy, HasNoPartitionThatIsNotWholeWhereverItEnds) {
   EXPECT_EQ(sha(source), before);
 }
 
+TEST(ApiDiskCopies, SayWhatTheTableHasLostFromTheFirstLossOn) {
+  DiskImage source(4096);
+  source.sfdisk("label: dos\n128,2048,83\n");
+  for (const char* const former : {"label: dos\n128,512,83\n640,512,83\n1152,1920,5\n1280,512\n2048,512\n",
+                                   "label: gpt\n128,512\n640,512\n1152,512\n"}) {
+    SCOPED_TRACE(former);
+    bool isSaid = false;
+    for (int write = 1; !isSaid; ++write) {
+      SCOPED_TRACE(write);
+      DiskImage target(4096);
+      target.sfdisk(former);
+      const std::vector<ListedPartition> before = listDataPartitions(target);
+      const Recovery engine(source.path() + ":" + target.path(), "disk 2 write " + std::to_string(write) + "- fails");
+      EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
+      const Common::Error error = Recovery::commit();
+      ASSERT_TRUE(error.failed());
+      isSaid = Common::toUtf8(error.describe()).find("search it for lost partitions") != std::string::npos;
+      EXPECT_EQ(isSaid, listDataPartitions(target) != before) << Common::toUtf8(error.describe());
+    }
+  }
+}
+
 TEST(ApiDiskCopyOfACutGpt, FitsADiskOfTheSameSize) {
   constexpr std::uint64_t sectors = 50 * mebibyte;
   DiskImage larger(60 * mebibyte), source(sectors);

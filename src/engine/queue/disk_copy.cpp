@@ -107,8 +107,7 @@ class DiskCopy {
   std::vector<DetachedPartitionRecord> kept_;
   // Where partitions of the copy begin that had none of another disk in their place, and those of them that had one.
   std::set<std::uint64_t> unclaimed_, living_;
-  bool keepsTable_ = false;   // with the entries of what is kept, until the new one is there
-  bool losesOthers_ = false;  // to what is written over them
+  bool keepsTable_ = false;  // with the entries of what is kept, until the new one is there
   const std::vector<std::uint64_t> tablesOfLogicals_ = tablesOfLogicals(view_);
   const std::uint32_t formerSignature_ = target_.getSignature();
   std::map<std::uint32_t, std::uint8_t> letters_;  // by the ids of the partitions
@@ -241,19 +240,19 @@ Error DiskCopy::removeOthers() {
 Error DiskCopy::prepareTarget() {
   keepPartitions();
   keepsTable_ = state_.directMode && !kept_.empty();
-  losesOthers_ = partitionsOf(target_).size() > kept_.size();
+  Error error;
   if (keepsTable_) {
     Medium medium(target_);
     const bool isGpt = target_.getLayout().gpt();
-    Error error = isGpt && !view_.getLayout().gpt() ? Fdisk::Format::Gpt::checkErasable(medium) : Error();
+    if (isGpt && !view_.getLayout().gpt()) error = Fdisk::Format::Gpt::checkErasable(medium);
     if (error.ok()) error = Fdisk::Format::endWholeDiskMember(medium);
     if (error.ok() && !isGpt) error = Fdisk::Format::Gpt::eraseHeaders(medium);
-    if (error.ok()) error = removeOthers();
-    if (error.failed()) return error;
   }
+  if (error.ok() && state_.directMode) error = removeOthers();
+  if (error.failed()) return error;
   std::unique_ptr<SavedLayout> saved;
-  if (Error error = takeApart(target_, state_.directMode && !keepsTable_, false, 0, saved); error.failed())
-    return error;
+  error = takeApart(target_, state_.directMode && !keepsTable_, false, 0, saved);
+  if (error.failed()) return error;
   copyDiskLayout(target_, currentLayout, view_, currentLayout);
   if (GptTableHolder* gpt = target_.getLayout().gpt()) {
     gpt->table->lastUsable = target_.lastSector();
@@ -594,8 +593,11 @@ void DiskCopy::describe() {
 }
 
 Error DiskCopy::run() {
+  const std::size_t former = partitionsOf(target_).size();
   Error error = prepareTarget();
-  const bool isStillThere = error.failed() && lastPartition(target_);  // for its table couldn't be written
+  const std::size_t left = partitionsOf(target_).size();
+  const bool isStillThere = error.failed() && left > kept_.size();  // for its table couldn't be written
+  const bool losesOthers = former > kept_.size() && !(isStillThere && left == former);
   state_.noteOverwritten(target_, 0, target_.lastSector() + 1);
   if (!state_.directMode) {
     for (holder* copy : partitionsOf(target_)) describeFuture(*copy);
@@ -607,7 +609,7 @@ Error DiskCopy::run() {
     if (!isStillThere) clearTarget();
     if (Error lacking = bringBackKept(); lacking.failed()) {
       error = lacking.setCause(error);
-    } else if (losesOthers_ && !isStillThere && !target_.isUnavailable()) {
+    } else if (losesOthers && !target_.isUnavailable()) {
       const bool isCanceled = error.find(resizer::ErrorCode::canceled).failed();
       const std::uint32_t code = isCanceled ? EngineError::fileSystemFailed : EngineError::diskNotChanged;
       error = engineFailureSaying(Text::diskCopyBrokeOff, code, &target_).setCause(error);
