@@ -76,7 +76,9 @@ TEST_F(ApiCommit, CancelingKeepsWhatIsDone) {
     report = {0, 1, {}};  // when the second one begins
     queueAll();
     const bool isCanceled = finished != 110592;
-    EXPECT_EQ(Recovery::commit().code(), isCanceled ? resizer::ErrorCode::canceled : 0);
+    const Common::Error end = Recovery::commit();
+    EXPECT_EQ(end.code(), isCanceled ? resizer::ErrorCode::canceled : 0);
+    EXPECT_EQ(end.describe(), isCanceled ? u"The operation was cancelled." : u"");
     EXPECT_EQ(lu_api_get(EngineQuery::cancelRequested), isCanceled);
     lu_api_set(EngineCommand::selectDisk, 3);
     lu_api_set(EngineCommand::selectHolderAtSector, finished);

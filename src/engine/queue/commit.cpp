@@ -57,6 +57,7 @@ Error carryOutPlacement(EngineState& state) {
       std::ranges::any_of(disk->usedAndLost, [&](const VolumeExtent& used) { return used.first == placement.start; });
   const PartitionParameters found = *state.runningRecord->found;
   const Error gone = state.volumeRecords.confirm(found);
+  if (gone.code() == resizer::ErrorCode::canceled) return gone;
   if (gone.failed()) return engineFailure(EngineError::fileSystemFailed, gone, disk);
 
   Error reason;
