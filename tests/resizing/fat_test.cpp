@@ -285,6 +285,24 @@ TEST(FatTrouble, LeavesTheSourceAsItWas) {
   EXPECT_EQ(filesOf(*disk.cutOut(apart.start)), filesOf(volume));
 }
 
+TEST(FatTrouble, CostsNoPartitionThatACopyTakesIn) {
+  const Volume first = makeVolume("mkfs.fat -F 16 -s 4", 10 * MiB, 512);
+  age(first, 20, 2 * MiB);
+  WorkDisk disk(64 * MiB);
+  disk.add(first, MiB, "e");
+  disk.add(first, 12 * MiB, "e");
+  const std::uint64_t id = disk.ask({{Do::selectHolderAtSector, disk.sectorsIn(12 * MiB)}}, EngineQuery::holderId);
+  const Commands takeIn = {{Do::linkSource, id}, {Do::setOperationText, textArgument(u"second")}};
+  const Place apart{32 * MiB, 24 * MiB};
+  disk.ignoresErrors = true;
+  disk.faults = "write at 66560-66560 fails";  // in a file
+  EXPECT_ENDS_WITH(disk.copy(MiB, apart, takeIn), ErrorCode::writeFailed);
+  EXPECT_THAT(disk.partitions(), ElementsAre(Place{MiB, 10 * MiB}, Place{12 * MiB, 10 * MiB}));
+  disk.faults = "";
+  ASSERT_DONE(disk.copy(MiB, apart, takeIn));
+  EXPECT_THAT(disk.partitions(), testing::UnorderedElementsAre(Place{MiB, 10 * MiB}, apart));
+}
+
 /// Checkers believe the first table, so even one sector of it would cost many files.
 TEST(FatTrouble, WhereTheTablesOrTheRootWouldLieLeavesAVolumeInItsPlaceAsItWas) {
   const Volume volume = makeVolume("mkfs.fat -F 16 -s 4", 24 * MiB, 512);

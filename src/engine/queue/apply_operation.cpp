@@ -339,7 +339,7 @@ Error OperationRun::writeContents() {
   options.callback = Engine::getResizerCallback();
   options.progressBase = &state_.progressBytes;
   options.mergeDirectoryName = plan_.folderName.c_str();
-  options.leavesOutFailedSectors = plan_.source != plan_.partition;
+  options.leavesOutFailedSectors = plan_.source && plan_.source != plan_.partition && !plan_.absorbsSecond;
   if (!plan_.source) return resizer::FormatDestination(destination_, options);
   const holder* source = findPartition(plan_.source);
   if (source && getArchivePartitionArchive(*source)) return restoreContents(*source, destination_, options);
