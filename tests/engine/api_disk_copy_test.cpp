@@ -247,19 +247,21 @@ TEST_P(ApiDiskCopy, KeepsPartitionsWithSectorsThatTheUserGaveUp) {
   EXPECT_EQ(complaintsAbout(target), "");
 }
 
-TEST_P(ApiDiskCopy, DoesWithoutSectorsOfTheTargetThatTheUserGaveUp) {
+TEST_P(ApiDiskCopy, TellsOfSectorsThatTheUserGaveUp) {
   DiskImage source(50 * mebibyte);
   fill(source, GetParam());
   source.put(makeVolume("mkfs.exfat", 20480 * 512), 22528);  // all of its sectors are copied
   const struct {
-    std::uint64_t sector;
+    const char* faults;
     const char* said;
-  } cases[] = {{100, "boot loader"}, {22529, "file systems checked"}, {30000, "file systems checked"}};
-  for (const auto& [sector, said] : cases) {
-    SCOPED_TRACE(sector);
+  } cases[] = {{"disk 1 read at 100-100 fails", "boot loader"},
+               {"disk 2 write at 100-100 fails", "boot loader"},
+               {"disk 2 write at 22529-22529 fails", "file systems checked"},
+               {"disk 2 write at 30000-30000 fails", "file systems checked"}};
+  for (const auto& [faults, said] : cases) {
+    SCOPED_TRACE(faults);
     DiskImage target(50 * mebibyte);
-    const std::string at = std::to_string(sector);
-    const Recovery engine(source.path() + ":" + target.path(), "disk 2 write at " + at + "-" + at + " fails");
+    const Recovery engine(source.path() + ":" + target.path(), faults);
     EXPECT_EQ(queueCopy(Do::copyDisk).describe(), u"");
     setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
                             const Common::Error&) -> std::uint32_t { return errorIgnoreAll; });

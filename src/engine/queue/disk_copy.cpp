@@ -442,6 +442,7 @@ Error DiskCopy::copyAreas() {
   Fdisk::AlignedBuffer sector(source_.sectorSize());
   const std::uint64_t ofMember = findMemberMark(source_);
   const MbrTableHolder::Entry* extended = extendedEntryOf(view_);
+  const std::uint64_t givenUpBefore = countGivenUpReads();
   for (const VolumeExtent& area : collectDiskExtents(source_, false, false)) {
     for (std::uint64_t number = area.first; number < area.first + area.count; ++number) {
       if (state_.cancelRequested) return resizer::Canceled();
@@ -455,6 +456,9 @@ Error DiskCopy::copyAreas() {
       if (error.failed() && (isOfLogicals || (isRead && !Fdisk::isRestWritten(error)))) return error;
       Common::keepFirst(notCopied_, std::move(error));
     }
+  }
+  if (countGivenUpReads() != givenUpBefore) {
+    Common::keepFirst(notCopied_, Common::ErrorRecord::create(resizer::ErrorCode::readFailed));
   }
   return target_.sync();
 }
