@@ -171,7 +171,7 @@ static void write(GenericPartitionInfo& destination, const DestinationOptions& o
   GenericPartitionInfo place = destination;
   place.bootRecordCopies = {};
   FSProcessor* const source = sources.empty() ? nullptr : sources.back();
-  const bool leavesOut = isOverlapping || (source && options.leavesOutFailedSectors);
+  const bool leavesOut = isOverlapping || (options.leavesOutFailedSectors && (source || options.type == FSType::none));
   bool isCleared = false;
   Error lost;
   const ProcessorPtr to = createDestination(place, options, source);

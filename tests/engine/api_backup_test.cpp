@@ -101,6 +101,36 @@ TEST_P(ApiBackup, GivesTheDiskBackAsItWas) {
   EXPECT_EQ(outputOf("cmp -i $((24576 * 512)) -n $((20480 * 512)) " + disk.path() + " " + other.path()), "");
 }
 
+TEST_P(ApiBackup, IsRestoredWithoutSectorsThatTheUserGaveUp) {
+  {
+    const Recovery engine(disk.path());
+    lu_api_set(Do::selectDisk, firstDisk);
+    lu_api_set(Do::setDiskLevel, 1);
+    lu_api_set(Do::selectHolderId, partitionAt(24576));
+    lu_api_set(Do::setPartitionLevel, 3);  // it isn't held
+    lu_api_set(Do::commitBackup, builderFor(backup));
+    EXPECT_EQ(lastError().describe(), u"");
+  }
+  const struct {
+    const char* sector;
+    const char* said;
+  } cases[] = {{"100", "boot loader"}, {"3001", "file systems checked"}, {"24577", "file systems checked"}};
+  for (const auto& [sector, said] : cases) {
+    SCOPED_TRACE(sector);
+    DiskImage other(50 * 2048);
+    const Recovery engine(other.path(), std::string("write at ") + sector + "-" + sector + " fails");
+    const std::uint64_t archived = openArchive(backup);
+    EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+    setErrorCallBackHook([](std::uint32_t, std::uint32_t, std::uint64_t, std::uint32_t,
+                            const Common::Error&) -> std::uint32_t { return errorIgnore; });
+    const Common::Error end = Recovery::commit();
+    setErrorCallBackHook(nullptr);
+    EXPECT_THAT(Common::toUtf8(end.describe()), testing::HasSubstr(said));
+    EXPECT_EQ(listPartitions(other), listPartitions(disk));
+    EXPECT_EQ(other.sector(3000), disk.sector(3000));
+  }
+}
+
 TEST_P(ApiBackup, LeavesPartitionsAloneThatItDoesNotHold) {
   const std::vector<std::byte> newer(512, std::byte{0x77});
   const std::vector<std::byte> saved = disk.sector(3000);

@@ -7,7 +7,8 @@
 
 class holder;
 
-/// When it succeeds, all is on the medium. After a failure that came once the archive had begun to write, the place
+/// When it succeeds, all is on the medium. If the options say so, what the user gives up is left out, and the error
+/// says that all else is written. After any other failure that came once the archive had begun to write, the place
 /// holds nothing that could be taken for a file system.
 [[nodiscard]] Common::Error restoreContents(const holder& archived, PartitionParameters& destination,
                                             const resizer::DestinationOptions& options,

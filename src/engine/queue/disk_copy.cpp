@@ -393,8 +393,11 @@ Error DiskCopy::makeEmpty(const holder& copy) {
   initDiskExtent(destination, &target_, copy.first, copy.count);
   destination.cancelFlag = &state_.cancelRequested;
   const Error error = options.type == FSType::none ? Error() : resizer::FormatDestination(destination, options);
-  if (options.type != FSType::none && !isRefusal(error)) return error;
+  const Error unwritten = error.find(resizer::ErrorCode::writeFailed).cause();
+  const bool isGivenUp = Fdisk::isRestWritten(unwritten);  // it stays without a file system
+  if (options.type != FSType::none && !isRefusal(error) && !isGivenUp) return error;
   Error lost = wipeSectors(target_, copy.first, std::min(copy.count, reachOfBootRecords(target_)), 1);
+  if (lost.ok() && isGivenUp) lost = unwritten;
   return Fdisk::isRestWritten(lost) ? lost.setField(resizer::allIsWrittenField, std::int64_t{1}) : lost;
 }
 
@@ -406,11 +409,13 @@ bool DiskCopy::isOfTable(std::uint64_t sector) const {
                   rangesOverlap(gpt->backup->first, gpt->backup->count, sector, 1)));
 }
 
-/// An archive writes all that was on the disk, and the disk may be shorter.
+/// An archive writes all that was on the disk, and the disk may be shorter. As in a copy, the user may do without a
+/// piece of boot code, but not without a table.
 class WithoutTables final : public Medium {
  public:
-  WithoutTables(stddisk& disk, std::function<bool(std::uint64_t sector)> isOfTable)
-      : Medium(disk), isOfTable_(std::move(isOfTable)) {}
+  WithoutTables(stddisk& disk, std::function<bool(std::uint64_t sector)> isOfTable,
+                const std::vector<std::uint64_t>& tablesOfLogicals)
+      : Medium(disk), isOfTable_(std::move(isOfTable)), tablesOfLogicals_(tablesOfLogicals) {}
   Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
     if (operation != IoOp::Write) return Medium::io(operation, first, buffer, count);
     const auto isLeftOut = [&](std::uint64_t sector) { return sector > lastSector() || isOfTable_(sector); };
@@ -420,23 +425,31 @@ class WithoutTables final : public Medium {
       for (now = 1; done + now < count && isLeftOut(first + done + now) == isSkipped;) ++now;
       std::byte* data = static_cast<std::byte*>(buffer) + done * sectorSize();
       if (!isSkipped) error = Medium::io(operation, first + done, data, now);
+      const bool hasTable = std::ranges::any_of(
+          tablesOfLogicals_, [&](std::uint64_t table) { return rangesOverlap(first + done, now, table, 1); });
+      if (Fdisk::isRestWritten(error) && !hasTable) Common::keepFirst(leftOut_, std::exchange(error, {}));
     }
     return error;
   }
+  const Error& leftOut() const { return leftOut_; }
 
  private:
   const std::function<bool(std::uint64_t sector)> isOfTable_;
+  const std::vector<std::uint64_t>& tablesOfLogicals_;
+  Error leftOut_;
 };
 
 /// The start area and the tables of logical partitions.
 Error DiskCopy::copyAreas() {
   Engine::callEventHook(Code::copyDisk);
   if (const auto* archived = dynamic_cast<const archive_disk*>(&source_)) {
-    WithoutTables target(target_, [this](std::uint64_t sector) { return isOfTable(sector); });
+    WithoutTables target(
+        target_, [this](std::uint64_t sector) { return isOfTable(sector); }, tablesOfLogicals_);
     const Error error = archived->archive->writeDisk(archived->item, target, state_.cancelRequested,
                                                      Engine::getResizerCallback(), state_.progressBytes);
     const bool isCanceled = error.find(resizer::ErrorCode::canceled).failed();
     if (error.failed()) return isCanceled ? error : engineFailure(EngineError::diskStartNotRestored, error, &target_);
+    notCopied_ = target.leftOut();
     return target_.sync();
   }
   Fdisk::AlignedBuffer sector(source_.sectorSize());
