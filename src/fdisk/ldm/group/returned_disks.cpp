@@ -108,7 +108,6 @@ void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids)
 /// that once it is a member, and what it has of their volumes would seem to be older. With just that number, the
 /// missing one would seem to have been away only, and what it has of its own to be deleted.
 void noteStoresOfPartners(LdmDiskGroup& group, const DiskPast& past) {
-  if (past.ownVolumes.size() == 0) return;
   for (const auto& [rid, store] : past.partners) {
     const LdmDisk* partner = group.findDiskByRid(rid);
     auto* record = group.records.fieldsOf<DiskFields>(rid);
