@@ -215,19 +215,23 @@ namespace {
 
 const std::string mbr = "label: dos\nlabel-id: 0x1A2B3C4D\n128,128,83\n256,896,5\n",
                   gpt = "label: gpt\nlabel-id: 1A2B3C4D-0000-4000-8000-000000000001\nfirst-lba: 34\n128,128\n",
-                  second = "384,128\n", third = "640,128\n", longer = "640,256\n";
+                  other = "label: dos\nlabel-id: 0x5\n", second = "384,128\n", third = "640,128\n",
+                  longer = "640,256\n";
 
 /// The backup holds the first two partitions, and the table of its time.
 struct Since {
   std::string then, now;
 };
 class ApiBackupOfSomePartitions : public testing::TestWithParam<Since> {};
-INSTANTIATE_TEST_SUITE_P(Api, ApiBackupOfSomePartitions,
-                         testing::Values(Since{mbr + second + third, mbr + third},
-                                         Since{mbr + second, mbr + second + third},
-                                         Since{gpt + second + third, gpt + second + longer},
-                                         Since{gpt + second + third, mbr + second + third},
-                                         Since{mbr + second + third, gpt + second + third}));
+INSTANTIATE_TEST_SUITE_P(
+    Api, ApiBackupOfSomePartitions,
+    testing::Values(Since{mbr + second + third, mbr + third}, Since{mbr + second, mbr + second + third},
+                    Since{gpt + second + third, gpt + second + longer},
+                    Since{gpt + second + third, mbr + second + third},
+                    Since{mbr + second + third, gpt + second + third},
+                    // Tables where the contents of the second one go.
+                    Since{other + "128,128\n384,256\n640,128\n", other + "256,896,5\n288,64\n640,128\n"},
+                    Since{mbr + second + third, other + "384,256,5\n640,128,83\n448,64\n"}));
 
 }  // namespace
 
@@ -237,6 +241,7 @@ TEST_P(ApiBackupOfSomePartitions, HasTheOthersInTheTableWhereverItsRestoreEnds) 
   Backup backup;
   DiskImage saved(2048);
   saved.sfdisk(then);
+  for (std::uint64_t sector = 384; sector < 512; ++sector) saved.setSector(sector, file);
   {
     const Recovery engine(saved.path());
     for (const std::uint64_t start : {128, 384}) {
@@ -263,6 +268,7 @@ TEST_P(ApiBackupOfSomePartitions, HasTheOthersInTheTableWhereverItsRestoreEnds) 
     const bool mayBeMissing = isNewer && (hasEnded || said.find("missing in the partition table") != std::string::npos);
     const std::vector<ListedPartition> left = listDataPartitions(disk);
     EXPECT_TRUE(mayBeMissing || std::ranges::count(left, 640u, &ListedPartition::first) == 1) << said;
+    for (const ListedPartition& partition : left) EXPECT_LT(partition.first, 2048u) << "contents pass for a table";
     EXPECT_EQ(disk.sector(700), file);
   }
 }

@@ -14,6 +14,7 @@
 #include "engine/model/computer.h"
 #include "engine/model/letters.h"
 #include "engine/model/locks.h"
+#include "engine/model/logical_partitions.h"
 #include "engine/model/model.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/partition_types.h"
@@ -81,6 +82,7 @@ class DiskCopy {
   const DetachedPartitionRecord* keptOf(const holder& copy) const;
   bool isOwnDisk() const;
   void keepPartitions();
+  bool clearTablesAway();
   Error removeOthers();
   Error prepareTarget();
   void giveLetter(holder& copy);
@@ -224,6 +226,26 @@ const DetachedPartitionRecord* DiskCopy::keptOf(const holder& copy) const {
   return kept == kept_.end() ? nullptr : &*kept;
 }
 
+/// What is written over a table may pass for one, and hides all logical partitions behind it.
+bool DiskCopy::clearTablesAway() {
+  if (target_.getLayout().gpt() || !target_.getMbrTableHolder()) return false;
+  bool hasMoved = false, hasLogicals = false;
+  for (const holder* original : partitionsOf(source_)) {
+    for (holder* partition : partitionsOf(target_)) {
+      if (partition->isPrimary()) continue;
+      hasLogicals = true;
+      const bool isInTheWay = rangesOverlap(partition->parent->first, 1, original->first, original->count);
+      hasMoved |= isInTheWay && moveTableOutOf(*partition, original->first, original->count, 0);
+    }
+    MbrTableHolder::Entry* extended = hasLogicals ? nullptr : target_.getMbrTableHolder()->extendedEntry();
+    if (!extended || !rangesOverlap(extended->table->first, 1, original->first, original->count)) continue;
+    *extended = {};
+    target_.getMbrTableHolder()->markChanged();
+    return true;
+  }
+  return hasMoved;
+}
+
 /// In one change of the table: until all are gone from it, nothing is lost.
 Error DiskCopy::removeOthers() {
   bool hasChanged = false;
@@ -233,6 +255,7 @@ Error DiskCopy::removeOthers() {
     if (Error error = partition->removeSelf(removeDeletesVolume); error.failed()) return error;
     hasChanged = true;
   }
+  hasChanged |= clearTablesAway();
   return hasChanged ? finishTableChange(target_, true) : Error();
 }
 
