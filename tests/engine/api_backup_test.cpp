@@ -273,6 +273,23 @@ TEST_P(ApiBackupOfSomePartitions, HasTheOthersInTheTableWhereverItsRestoreEnds) 
   }
 }
 
+TEST_P(ApiBackup, OfAllSectorsLeavesNothingInTheTableThatItWritesOver) {
+  backUp(disk.path(), backup);
+  SavedDisk& saved = backup.disks.at(0);
+  runTool("echo 67584,20480 | sfdisk -q --no-reread --append " + disk.path());
+  disk.setSector(70000, std::vector(512, std::byte{0x77}));
+  const Recovery engine(disk.path());
+  const std::uint64_t archived = openArchive(backup);
+  EXPECT_EQ(queueStep({{Do::selectDisk, firstDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+  Engine::setEventHook(
+      [](std::uint32_t kind) -> std::uint64_t { return kind == Do::copyDisk ? lu_api_set(Do::requestCancel, 1) : 0; });
+  const Common::Error error = Recovery::commit();
+  Engine::setEventHook(nullptr);
+  EXPECT_EQ(error.code(), resizer::ErrorCode::canceled);
+  EXPECT_EQ(disk.sector(70000), saved.sectors->sector(70000));
+  EXPECT_THAT(listDataPartitions(disk), testing::IsEmpty());
+}
+
 TEST_P(ApiBackup, CanWriteItsDisksItself) {
   const std::string before = sha(disk);
   backup.home = disk.path();

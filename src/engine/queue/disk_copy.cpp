@@ -81,6 +81,7 @@ class DiskCopy {
   TableIdentity chooseIdentity() const;
   const DetachedPartitionRecord* keptOf(const holder& copy) const;
   bool isOwnDisk() const;
+  bool hasFreeSpace() const;
   void keepPartitions();
   bool clearTablesAway();
   Error removeOthers();
@@ -198,6 +199,14 @@ bool DiskCopy::isOwnDisk() const {
   return guid ? *guid == formerGuid_ : formerSignature_ && view_.getSignature() == formerSignature_;
 }
 
+/// Whether the archive also writes what lay between the partitions.
+bool DiskCopy::hasFreeSpace() const {
+  BackupDiskDescription archived;
+  const auto* disk = dynamic_cast<const archive_disk*>(&source_);
+  return disk && disk->archive->describeDisk(disk->item, archived).ok() &&
+         archived.savedSectors > sumDiskExtents(view_, false, false);
+}
+
 void DiskCopy::keepPartitions() {
   if (!isArchiveDisk(&source_)) return;
   const std::vector<holder*> copies = partitionsOf(view_), former = partitionsOf(target_);
@@ -209,12 +218,17 @@ void DiskCopy::keepPartitions() {
     if (!isTaken || isOwnDisk()) unclaimed_.insert(copy->first);
     if (isTaken && isOwnDisk()) living_.insert(copy->first);
   }
+  const std::vector<VolumeExtent> between =
+      hasFreeSpace() ? collectDiskExtents(view_, true, false) : std::vector<VolumeExtent>();
   for (const holder* old : former) {
     const auto isWrittenOver = [&](const holder* copy) {
       const bool isSame = copy->first == old->first && copy->count == old->count;
       return overlap(*old, *copy) && (originalOf(source_, *copy) || !(isSame || isOwnDisk()));
     };
-    if (std::ranges::any_of(copies, isWrittenOver)) continue;
+    const auto isInside = [&](const VolumeExtent& area) {
+      return rangesOverlap(old->first, old->count, area.first, area.count);
+    };
+    if (std::ranges::any_of(copies, isWrittenOver) || std::ranges::any_of(between, isInside)) continue;
     kept_.push_back(makeDetachedPartitionRecord(state_.volumeRecords, *old));
   }
 }
