@@ -211,6 +211,18 @@ TEST_P(ApiBackup, SaysWhatIsLostWhereItsRestoreIsCancelled) {
   EXPECT_THAT(listDataPartitions(disk), testing::IsEmpty());
 }
 
+TEST_P(ApiBackup, IsNotRestoredOnceTheUserCancelsAtADamagedSector) {
+  DiskImage other(50 * 2048);
+  const Recovery engine(disk.path() + ":" + other.path(), "disk 2 read at 24577-24577 fails");
+  lu_api_set(Do::selectHolderId, partitionAt(2048));
+  lu_api_set(Do::setPartitionLevel, 1);
+  lu_api_set(Do::commitBackup, builderFor(backup));
+  const std::uint64_t archived = openArchive(backup);
+  EXPECT_EQ(queueStep({{Do::selectDisk, secondDisk}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+  EXPECT_EQ(Recovery::commit().code(), resizer::ErrorCode::canceled);
+  EXPECT_THAT(listPartitions(other), testing::IsEmpty());
+}
+
 namespace {
 
 const std::string mbr = "label: dos\nlabel-id: 0x1A2B3C4D\n128,128,83\n256,896,5\n",

@@ -419,8 +419,11 @@ bool DiskCopy::stillHoldsVolume(const holder& copy) {
 /// What lay there before must not show through.
 Error DiskCopy::makeEmpty(const holder& copy) {
   Engine::callEventHook(Code::createPartition);
-  if (stillHoldsVolume(copy)) return {};
-  if (state_.cancelRequested) return resizer::Canceled();  // perhaps before that was known
+  const bool wasCancelDue = isCancelDue();
+  const bool isHeld = stillHoldsVolume(copy);
+  // Perhaps before that was known, or at a sector that it could do without.
+  if (state_.cancelRequested || (isCancelDue() && !wasCancelDue)) return resizer::Canceled();
+  if (isHeld) return {};
   if (living_.contains(copy.first)) {
     return Common::ErrorRecord::create(resizer::ErrorCode::invalidPartitionSize)
         .setField(resizer::allIsWrittenField, std::int64_t{1});
