@@ -2091,6 +2091,27 @@ TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldS
   }
 }
 
+TEST_F(GroupWithAPast, KeepsTheLastHalfOfAMirrorOnceItsOtherDiskIsBackInAStateFromBeforeIt) {
+  makeGroup(3);
+  disks.take(3);
+  disks.image(1).forgetWrites();
+  LdmDiskGroup group = disks.read();
+  VolumeRequest request{.type = LdmVolType::Mirrored, .size = 300};
+  for (const std::uint32_t id : {1, 2}) request.space.push_back({group.findDiskById(id)->diskRid});
+  Volume mirror{0, request.size};
+  ASSERT_EQ(CreateVolume(group, request, mirror.rid).code(), 0u);
+  storeElsewhere(disks, true, &group);
+  VolumeOfGroup(group, *group.records.findRecordByRid(mirror.rid), disks.sectors()).write(0, mirror.data());
+  const RecordGuid guid = guidOf(mirror);
+  const std::vector<std::byte> data = firstSectorOf(guid);
+  keepOnly({3});
+  remove(make(LdmVolType::Simple, 100, {3}).rid);
+  disks.image(1).cutAfter(0);
+  keepOnly({1, 2, 3});
+  for (const std::uint32_t id : {1, 3, 2}) store(id);
+  EXPECT_EQ(firstSectorOf(guid), data);
+}
+
 TEST_F(GroupWithAPast, SaysWhatToDoWhereADiskStaysOut) {
   makeGroup(3);
   make(LdmVolType::Mirrored, 300, {1, 2});

@@ -79,7 +79,10 @@ struct DiskPast {
   std::set<RecordGuid> outdatedVolumes;
   /// Disks of the group that it has volumes with, by its own database, each with the last store that it knows of there.
   std::map<std::uint64_t, std::uint64_t> partners;
-  /// Likewise, by their GUIDs, those that the group has no record of: another system has cleared them.
+  /// Disks that had parts of volumes which the group doesn't know, and were put back to a state from before them. Once
+  /// one of these is a member, the group seems to have deleted the volumes.
+  std::set<std::uint64_t> olderSharers;
+  /// Like partners, by their GUIDs, those that the group has no record of: another system has cleared them.
   std::set<std::string> unknownPartners;
   /// Volumes that the user takes as they are there, though the disk is of another time, or may be older.
   std::set<RecordGuid> trustedVolumes;

@@ -409,6 +409,18 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       if (partner && partner != known) past.partners[partner->rid] = of->LogId;
     }
   };
+  const auto noteOlderSharers = [&](const Vblk& volume) {
+    for (const Vblk* piece : own.records.piecesOf(volume)) {
+      const auto* of = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+      const Vblk* sharer = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+      const auto isFromBefore = [&](const Database* other) {
+        return other->privHead.diskGuid.text() == of->DiskGuid.text &&
+               other->vmdb.timestamp.value() < own.vmdb.timestamp.value() &&
+               !other->records.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+      };
+      if (sharer && std::ranges::any_of(databases, isFromBefore)) past.olderSharers.insert(sharer->rid);
+    }
+  };
   std::set<std::uint64_t> seen;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
@@ -421,6 +433,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       if (knowsItsSizes && noteGrowth(group, disk, own, *volume, past)) continue;
       if (isOwn(*plex, *volume, knownVolume)) {
         noteOwnPlex(group, own.records, *plex, past);
+        if (!knownVolume) noteOlderSharers(*volume);
         past.mayHoldMore |= isOlderThanOtherParts(own, *plex, databases);
       }
       if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, past);

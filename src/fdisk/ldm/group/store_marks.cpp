@@ -98,7 +98,11 @@ void noteMembers(LdmDiskGroup& group) {
     // What tells that a disk was used apart may be gone after this store. Where it has volumes of its own, the group
     // forgets that it has heard of the disk's last store, which tells as much.
     const bool staysOut = disk.diskType == LdmDiskType::Stalled && disk.dbState == LdmDbState::Valid;
-    const bool hasOwn = staysOut && disk.past.mayBeNewest && !disk.past.isOfOtherTime && disk.past.hasOwnData();
+    const auto isSharer = [&](const LdmDisk& other) {
+      return other.diskType == LdmDiskType::Dynamic && disk.past.olderSharers.contains(other.diskRid);
+    };
+    const bool hasOwn = staysOut && !disk.past.isOfOtherTime && disk.past.hasOwnData() &&
+                        (disk.past.mayBeNewest || std::ranges::any_of(group.disks, isSharer));
     if (record && hasOwn && record->LogId != 0) --record->LogId;
     const bool isDoubted = staysOut && disk.past.isOnlyDoubted && numberOfDoubt(disk.heads) <= id;  // else it is damage
     if (record && isDoubted && record->LogId != 0) record->LogId = numberOfDoubt(disk.heads);
