@@ -5,6 +5,7 @@
 #include <map>
 #include <set>
 
+#include "common/number.h"
 #include "common/trace.h"
 #include "engine/bridge/core_computer.h"
 #include "engine/emulated/cbt_snapshot_volume.h"
