@@ -447,10 +447,14 @@ void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer) {
   for (Vblk& record : past.ownVolumes) {
     const Vblk* volume = record.kind() == VblkKind::Plex ? own.parentOf(record) : nullptr;
     if (!volume || std::ranges::any_of(own.childrenOf(*volume), isOld)) continue;
-    const Vblk* known = newer.findRecordByRid(record.rid);
-    const Vblk* of = known && known->kind() == VblkKind::Plex && isOld(known) ? newer.parentOf(*known) : nullptr;
-    if (!of || of->as<VolumeFields>()->GUID != volume->as<VolumeFields>()->GUID) continue;
-    record.as<PlexFields>()->PlxFlags |= PlexFields::waitsForCopy;
+    const Vblk* now = newer.findVolumeByGuid(volume->as<VolumeFields>()->GUID);
+    if (!now) continue;
+    const std::vector<const Vblk*> halves = newer.childrenOf(*now);
+    const auto half = std::ranges::find(halves, record.rid, &Vblk::rid);
+    // Where the one that was removed may be the better, RemoveMirror has marked the other.
+    const auto wasKept = [&](const Vblk* other) { return !isOld(other) && hasSame(own, *other, newer); };
+    const bool wasRemoved = commitIdOf(*now) > commitIdOf(*volume) && std::ranges::any_of(halves, wasKept);
+    if (half == halves.end() ? wasRemoved : isOld(*half)) record.as<PlexFields>()->PlxFlags |= PlexFields::waitsForCopy;
   }
 }
 

@@ -11,7 +11,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
                 const std::vector<const Database*>& databases);
 
 /// Marks halves of mirrors that only the disk brings, where it doesn't know itself that they are old, but this newer
-/// database does.
+/// database does, or has gone on with another half alone.
 void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer);
 
 /// Of a disk that has missed a store, or was cut off in it: see LdmDisk::formerLayouts.
