@@ -731,11 +731,19 @@ void History::settle() {
       throw Failure{"refused without need", nameOf(number) + " keeps all its old halves"};
     }
   }
+  // A disk that another system used may bring back what was deleted without it. The user deletes it again.
+  const auto deleteAgain = [&] {
+    for (const auto& [number, volume] : std::map(shown)) {
+      if (volumes[number].deletion != 0 && !isReadable(volume)) attempt({Act::remove, number});
+    }
+  };
   for (const auto& [number, volume] : std::map(shown)) {
     if (!isRedundant(volume.volumeType) || isHealthy(volume) || volumes[number].newest.empty()) continue;
     if (picked.contains(number)) continue;
     const auto isMissing = [](const auto& piece) { return piece.second.state == LdmExtentEntry::missingDisk; };
     if (std::ranges::any_of(volume.subDisks, isMissing)) continue;  // of a disk that was cleared
+    if (attempt({Act::reactivate, number})) continue;
+    deleteAgain();
     if (!attempt({Act::reactivate, number})) {
       throw Failure{"refused without need", "V" + std::to_string(number) + " can't be reactivated"};
     }
@@ -747,10 +755,7 @@ void History::settle() {
       const auto isOnDisk = [&](const Place& place) { return place.disk == disk; };
       if (std::ranges::any_of(usable_[number], isOnDisk)) attempt({Act::reactivate, number});
     }
-    // A disk that another system used may bring back what was deleted without it. The user deletes it again.
-    for (const auto& [number, volume] : std::map(shown)) {
-      if (volumes[number].deletion != 0 && !isReadable(volume)) attempt({Act::remove, number});
-    }
+    deleteAgain();
     if (!create()) {
       throw Failure{"refused without need", "disk " + std::to_string(disk) + " doesn't take a new volume"};
     }

@@ -720,7 +720,15 @@ TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDele
                                           {Act::putBack, 0, {3}},
                                           {Act::create, 4, {3, 1}, 18 * unit, LdmVolType::Spanned},
                                           {Act::take, 0, {3}},
-                                          byOther({Act::remove, 3})}};
+                                          byOther({Act::remove, 3})},
+                                         {byOther({Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5}),
+                                          byOther({Act::create, 2, {1, 2}, unit, LdmVolType::Striped}),
+                                          {Act::take, 0, {2}},
+                                          {Act::remove, 2},
+                                          {Act::take, 0, {1}},
+                                          {Act::create, 3, {3, 4}, unit, LdmVolType::Mirrored},
+                                          {Act::putBack, 0, {2}},
+                                          byOther({Act::create, 4, {2}, unit, LdmVolType::Simple})}};
   for (const std::vector<Step>& steps : histories) {
     const unsigned disks = &steps == histories ? 3 : 4;
     std::vector<Step> all = steps;
