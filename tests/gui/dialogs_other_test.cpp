@@ -1,4 +1,5 @@
 // Errors, messages of the engine, partitions in use, passwords.
+#include <gmock/gmock.h>
 #include <sys/wait.h>
 
 #include <cstdlib>
@@ -15,6 +16,7 @@
 #include "gui/dialogs_test.h"
 #include "platform/toolkit/fx_help.h"
 #include "support/temporary_folder.h"
+#include "toolkit/accessible_tree.h"
 
 namespace {
 
@@ -148,6 +150,21 @@ TEST_F(OtherDialogsTest, ADiskErrorHasFourAnswers) {
   EXPECT_EQ(answer(ask, {wait, pressing(Qt::Key_Escape)}), DiskErrorAnswer::abort);
   EXPECT_TRUE(answer([] { return askDiskLocked(u"sda", u"gparted"); }, {wait, pressing(Qt::Key_Return)}));
   EXPECT_FALSE(answer([] { return askDiskLocked(u"sda", {}); }, {wait, pressing(Qt::Key_Escape)}));
+}
+
+TEST_F(OtherDialogsTest, ADiskErrorSaysWhatCancelFinishesOnlyWhereAPartitionMayBeMoving) {
+  for (const bool mayBeMoving : {true, false}) {
+    std::string said;
+    answer([&] { return askDiskIoError(u"sda", 2, 5, mayBeMoving); },
+           {wait, [&] {
+              for (const AccessibleThing& thing : accessibleThings(static_cast<FXTopWindow&>(*app.getModalWindow()))) {
+                said += thing.name + "\n";
+              }
+              press(Qt::Key_Escape);
+            }});
+    EXPECT_THAT(said, testing::HasSubstr("Cancel stops here."));
+    EXPECT_EQ(said.find("Cancel stops here. A partition that is half moved") != said.npos, mayBeMoving) << said;
+  }
 }
 
 TEST_F(OtherDialogsTest, AnExplanationGoesAway) {

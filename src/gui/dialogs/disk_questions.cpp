@@ -28,7 +28,7 @@ DiskErrorAnswer askDiskIoError(Common::WStringView disk, std::uint32_t operation
   const Processor::String text =
       Processor::formatMessage(catalogueTexts[errorText(operation)], {sector, escapeMarkup(disk)});
   Common::WString answers = catalogueTexts[Text::whatContinueDoes];
-  if (mayBeMoving) answers += u' ' + catalogueTexts[Text::whatCancelFinishes];
+  if (mayBeMoving) answers.append(u" ").append(catalogueTexts[Text::whatCancelFinishes]);
   switch (FXQMessageBox::show({.flags = FXQMessageBox::kindError | FXQMessageBox::comesUnasked,
                                .text = text.toWString() + u"\n\n" + answers,
                                .buttons = FXQMessageBox::buttonTryAgain | FXQMessageBox::buttonContinue |
