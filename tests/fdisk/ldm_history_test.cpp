@@ -28,6 +28,15 @@ struct Volume {
   }
 };
 
+std::vector<const Fdisk::PSPortion*> portionsOf(const CoreBench& core, const RecordGuid& volume) {
+  std::vector<const Fdisk::PSPortion*> found;
+  for (const auto& [id, portion] : core.head()) {
+    const auto* location = portion.freeSpace ? nullptr : portion.locationAs<Fdisk::LdmLocation>();
+    if (location && location->volumeGuid == volume) found.push_back(&portion);
+  }
+  return found;
+}
+
 class GroupWithAPast : public testing::Test {
  protected:
   void makeGroup(int count) {
@@ -146,16 +155,17 @@ class GroupWithAPast : public testing::Test {
     ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   }
 
+  Fdisk::Parameters requestFor(CoreBench& core, const Volume& volume) {
+    const std::uint64_t portion = portionsOf(core, guidOf(volume)).front()->id();
+    Fdisk::Parameters parameters = core.request();
+    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, portion).id());
+    return parameters;
+  }
+
   /// As a user does, with the first two disks there. Returns why it is refused.
   std::uint32_t askForSize(const Volume& volume, std::uint64_t size, std::deque<Fdisk::LdmOpRequest> space = {}) {
     CoreBench core({&disks.image(1), &disks.image(2)});
-    const RecordGuid guid = guidOf(volume);
-    const auto found = std::ranges::find_if(core.head(), [&](const auto& entry) {
-      const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
-      return location && location->volumeGuid == guid;
-    });
-    Fdisk::Parameters parameters = core.request();
-    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, found->first).id());
+    Fdisk::Parameters parameters = requestFor(core, volume);
     parameters.set(Fdisk::Keys::volumeSize, size);
     if (!space.empty()) {
       parameters.set(Fdisk::Keys::modifyVolumeType, true);
@@ -889,13 +899,7 @@ TEST_F(GroupWithAPast, TakesADiskBackThatWasUsedApartWithTheChangeOfAVolumeThere
     SCOPED_TRACE(size);
     for (const auto& image : disks.images()) image->forgetWrites();
     CoreBench core({&disks.image(1), &disks.image(2)});
-    const RecordGuid guid = guidOf(volume);
-    const auto shown = std::ranges::find_if(core.head(), [&](const auto& entry) {
-      const auto* location = entry.second.freeSpace ? nullptr : entry.second.template locationAs<Fdisk::LdmLocation>();
-      return location && location->volumeGuid == guid;
-    });
-    Fdisk::Parameters parameters = core.request();
-    parameters.set(Fdisk::Keys::volumeId, Fdisk::volumeOfPortion(core.computer, shown->first).id());
+    Fdisk::Parameters parameters = requestFor(core, volume);
     parameters.set(Fdisk::Keys::volumeSize, size);
     parameters.set(Fdisk::Keys::realOperation, true);
     ASSERT_EQ((size == 0 ? core.stage.Delete(parameters) : core.stage.Change(parameters)).code(), 0u);
@@ -2998,15 +3002,6 @@ TEST_F(GroupWithAPast, MakesNoDiskBasicWhoseHeadersAreLost) {
   CoreBench core({&disks.image(1), &disks.image(2)});
   EXPECT_EQ(CoreBench::reasonOf([&] { Fdisk::Operation::makeDiskBasic(core.computer, 2); }),
             Fdisk::ErrorCode::ldmStructureDamaged);
-}
-
-std::vector<const Fdisk::PSPortion*> portionsOf(const CoreBench& core, const RecordGuid& volume) {
-  std::vector<const Fdisk::PSPortion*> found;
-  for (const auto& [id, portion] : core.head()) {
-    const auto* location = portion.freeSpace ? nullptr : portion.locationAs<Fdisk::LdmLocation>();
-    if (location && location->volumeGuid == volume) found.push_back(&portion);
-  }
-  return found;
 }
 
 TEST_F(GroupWithAPast, ShowsBothHalvesWhereEitherComputerMayHaveWrittenLast) {
