@@ -109,11 +109,7 @@ TEST_F(HastyUser, ACompleteSearchGoesOnAfterBackAndIsNotGivenUpUnasked) {
   outputOf("for i in $(seq 100 16 2000); do echo x | dd of=" + disk.path() +
            " bs=1M seek=$i conv=notrunc status=none; done");
   startOnDisk("read at 200000-4100000 takes 1");
-  pass({welcome});
-  press("Let me choose");
-  pass({mode});
-  see("Where shall the search look?");
-  type("space Return");
+  chooseFirstPlace();
   press("Complete");
   press("Next");
   press("part0");
@@ -131,11 +127,7 @@ TEST_F(HastyUser, ACompleteSearchGoesOnAfterBackAndIsNotGivenUpUnasked) {
 TEST_F(HastyUser, KeepsTheSearchWhenNothingCouldBeWritten) {
   losePartitions(1);
   startOnDisk();
-  pass({welcome});
-  press("Let me choose");
-  pass({mode});
-  see("Where shall the search look?");
-  type("space Return");
+  chooseFirstPlace();
   pass({"How thorough shall the search be?"});
   press("part0");
   pass({"Will be restored, part0", result});

@@ -61,11 +61,7 @@ TEST(TextConsole, IsToldToUseTheDesktop) {
 
 TEST_F(InTrouble, NothingIsLeftToSearchWhereEverySectorWas) {
   startInTrouble("nothing-lost");
-  pass({welcome});
-  press("Let me choose");
-  pass({mode});
-  see("Where shall the search look?");
-  type("space Return");
+  chooseFirstPlace();
   press("Complete");
   pass({"How thorough shall the search be?"});
   see("Nothing was found.");

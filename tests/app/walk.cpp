@@ -191,6 +191,14 @@ void Walk::pass(const std::vector<std::string>& pages) {
   }
 }
 
+void Walk::chooseFirstPlace() {
+  pass({"Nothing is written to your disks"});
+  press("Let me choose");
+  pass({"How do you want to search?"});
+  see("Where shall the search look?");
+  type("space Return");
+}
+
 void Walk::startInTrouble(const std::string& trouble) {
   start("SALVADEX_PROGRAM=" + folder_ / "program" + " TROUBLE_FOLDER=" + folder_.path(), {},
         SALVADEX_SCRIPTS "/trouble " + trouble);

@@ -54,6 +54,8 @@ class Walk : public testing::Test {
   void pointAt(const std::string& text);
   /// Leaves each page by Next as soon as it shows the text.
   void pass(const std::vector<std::string>& pages);
+  /// Goes from the first page to the one behind the places to search, with the first of these chosen.
+  void chooseFirstPlace();
   /// Starts the program where scripts/trouble makes this happen. Its disks are disk1.img and so on in the folder.
   void startInTrouble(const std::string& trouble);
   void seeEnd(int exitCode = 0);
