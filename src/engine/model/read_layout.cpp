@@ -19,7 +19,9 @@
 #include "fdisk/format/whole_disk_member.h"
 #include "fdisk/gpt_types.h"
 #include "fdisk/ldm/group/disk.h"
+#include "resizer/candidates.h"
 #include "resizer/errors.h"
+#include "resizer/foreign/foreign_notes.h"
 #include "resizer/foreign/raid_member.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/recognition.h"
@@ -560,6 +562,25 @@ bool beginsLikeXfs(Medium& medium) {
   });
 }
 
+/// Whether a volume of another kind, such as half a mirror, ends with its entry, and not before.
+bool isBorneOutByForeign(const Gpt& gpt, stddisk& disk) {
+  LegibleMedium medium(disk);
+  const std::uint64_t reachOfSignatures = (192 << 10) / disk.sectorSize(), roundedOff = mebibyteOf(medium);
+  for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
+    const GptEntry entry = gpt.entry(slot);
+    const std::uint64_t first = entry.first.value(), last = entry.last.value();
+    if (entry.isFree() || first > last || last > disk.lastSector()) continue;
+    resizer::ForeignNotes notes;
+    resizer::noteForeignVolumes(medium, first, std::min(first + reachOfSignatures, last + 1), notes);
+    const auto fillsEntry = [&](const resizer::ForeignNotes::Volume& volume) {
+      const std::uint64_t room = last + 1 - first;
+      return volume.start == first && volume.length <= room && room - volume.length < roundedOff;
+    };
+    if (std::ranges::any_of(notes.volumes, fillsEntry)) return true;
+  }
+  return false;
+}
+
 /// Whether something lies over the start of one of its partitions. An MBR may have replaced the GPT then.
 bool isOverwritten(const Gpt& gpt, stddisk& disk) {
   LegibleMedium medium(disk);
@@ -581,7 +602,8 @@ DiskLayout readWithoutStart(stddisk& disk) {
   const std::optional<Gpt> gpt = Gpt::read(medium);
   MbrSector sector{};
   const bool isInUse = gpt && gpt->isPrimaryGood() && !isDynamic(*gpt);
-  if (!isInUse || !isBorneOut(*gpt, medium) || isOverwritten(*gpt, disk)) {
+  const bool isSound = isInUse && (isBorneOut(*gpt, medium) || isBorneOutByForeign(*gpt, disk));
+  if (!isSound || isOverwritten(*gpt, disk)) {
     // A partition may have taken the place of an XFS, or be older: the search weighs them.
     const bool isXfs = beginsLikeXfs(medium) && findFirstVolumes(medium).empty();
     return isXfs || holdsVolumeBySpareRecord(disk) ? readRaw(disk) : readFrom(disk, sector);

@@ -2571,6 +2571,17 @@ TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsToTheUser) {
   }
 }
 
+TEST(UnreadableStart, LeavesAGptInUseThatNamesOnlyAMemberOfARaid) {
+  DiskImage disk(diskSectors);
+  build(disk, {at(100, 100, oldExt4), table("label: gpt\\n1M,40M"), raidMember(MiB, 40 * MiB, "1.2")});
+  setenv("SALVADEX_FAULTS", badSector.c_str(), 1);
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  setenv("SALVADEX_FAULTS", "", 1);
+  queueChosenPartitions(search.finds);
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_THAT(describeTable(disk), testing::StartsWith("gpt 1:1+40"));
+}
+
 TEST(UnreadableStart, GivesBackWhatCameAfterAVolumeThatHadTheWholeDisk) {
   DiskImage disk(diskSectors);
   build(disk, {at(0, 200, oldExt4), at(60, 60, ext4), at(120, 20, swap)});
