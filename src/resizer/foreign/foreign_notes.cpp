@@ -503,7 +503,8 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     formerVolumes.push_back({.length = own->length,
                              .kind = Common::toUtf8(nameOfType(own->type)),
                              .lastUse = own->lastUse,
-                             .hasOutlivedGpt = own->type != FSType::ntfs});
+                             .hasOutlivedGpt = own->type != FSType::ntfs,
+                             .mayHoldVolumeAt = own->mayHoldVolumeAt});
   }
 }
 

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <utility>
 
 #include "resizer/fat/layout.h"
+#include "resizer/file_finder.h"
 #include "resizer/foreign/read_sectors.h"
 #include "resizer/foreign/repaired_disk.h"
 #include "resizer/framework/boot_record.h"
@@ -61,14 +63,20 @@ std::string rebuildFat32(Fdisk::SimpleDisk& disk) {
 
 /// Nothing when its folders are lost or don't tell when it was used, either.
 std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::uint32_t type, Fdisk::SimpleDisk& disk) {
-  RepairedDisk repaired(disk, std::move(firstSector));
+  const auto repaired = std::make_shared<RepairedDisk>(disk, std::move(firstSector));
   GenericPartitionInfo volume;
-  volume.drive = &repaired;
+  volume.drive = repaired.get();
   volume.size = disk.lastSector() + 1;
   volume.candidates = 1u << type;
   if (ProbePartition(volume).failed() || volume.type != type || HasLostItsFolders(volume)) return std::nullopt;
   const std::uint64_t lastUse = FindLastWrite(volume).value_or(0);
-  return lastUse ? std::optional(VolumeWithoutBootRecord{type, volume.fileSystemSize, lastUse}) : std::nullopt;
+  if (lastUse == 0) return std::nullopt;
+  const auto files = std::make_shared<FileFinder>(volume);
+  const auto mayHoldVolumeAt = [repaired, files](std::uint64_t sector) {
+    const std::optional<FilePlace> file = files->findAt(sector);
+    return !file || file->mayBeginVolume();
+  };
+  return VolumeWithoutBootRecord{type, volume.fileSystemSize, lastUse, mayHoldVolumeAt};
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 #include "fdisk/simple_disk.h"
@@ -13,6 +14,8 @@ struct VolumeWithoutBootRecord {
   std::uint32_t type;
   std::uint64_t length;   // in sectors
   std::uint64_t lastUse;  // in seconds since 1970
+  /// Whether what begins at a sector may be a file.
+  std::function<bool(std::uint64_t)> mayHoldVolumeAt;
 };
 
 /// Nothing when its folders are lost or don't tell when it was used, either.

@@ -2530,6 +2530,18 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
       "39\\n'; "
       "put 8186 '\\ncreat'; put 4608 'ion_time = 1500000000\\t# 2017\\n'");
   const Step fatWithFile = [](DiskImage& disk) { build(disk, {at(0, 200, fat32), fileInFat(0, 1700000000)}); };
+  const Step fatWithNewImage = [](DiskImage& disk) {
+    at(0, 200, fat32)(disk);
+    const std::vector<std::byte> boot = disk.sector(0);
+    const Common::ByteView bytes(boot);
+    const std::uint64_t tables = 2 * *bytes.at<boost::endian::little_uint32_t>(36);
+    const std::uint64_t firstFree = *bytes.at<boost::endian::little_uint16_t>(14) + tables + 1;
+    build(disk,
+          {shell("export SOURCE_DATE_EPOCH=1700000000; truncate -s " + std::to_string((41 * MiB - firstFree) * 512) +
+                 " $disk.f; mcopy -i $disk $disk.f ::file; truncate -s 50M $disk.f; mcopy -i $disk $disk.f ::image; "
+                 "rm $disk.f"),
+           at(41, 50, ext4)});
+  };
   const Step extWithNewImage = [](DiskImage& disk) {
     build(disk, {at(0, 200, oldExt4), fileAt(41, 50, 0), lastUsed(0, 1400000000), at(41, 50, ext4)});
   };
@@ -2541,6 +2553,7 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
                             at(0, 200, "mke2fs -q -b 1024"),
                             at(0, 200, f2fs),
                             fatWithFile,
+                            fatWithNewImage,
                             lvm,
                             extWithNewImage,
                             lvmAfterNewerExt};
