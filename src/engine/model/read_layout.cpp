@@ -22,6 +22,7 @@
 #include "resizer/candidates.h"
 #include "resizer/errors.h"
 #include "resizer/foreign/foreign_notes.h"
+#include "resizer/foreign/lost_boot_record.h"
 #include "resizer/foreign/raid_member.h"
 #include "resizer/foreign/signatures.h"
 #include "resizer/recognition.h"
@@ -549,6 +550,17 @@ bool holdsVolumeBySpareRecord(stddisk& disk) {
   return false;
 }
 
+/// Whether one of the volumes may have come after that, as far as they tell.
+bool mayHaveSuccessor(stddisk& disk, const std::vector<PartitionParameters>& volumes) {
+  LegibleMedium medium(disk);
+  const std::optional<resizer::VolumeWithoutBootRecord> whole = resizer::findVolumeWithoutBootRecord(medium);
+  return whole && std::ranges::any_of(volumes, [&](const PartitionParameters& volume) {
+           const bool tellsUse = resizer::FindBirth(volume).has_value();  // FAT and exFAT tell how old their files are
+           const resizer::RaidUse use{.last = tellsUse ? resizer::FindLastWrite(volume).value_or(0) : 0};
+           return !use.isOlderThan(whole->lastUse);
+         });
+}
+
 /// Whether the disk begins like an XFS: the header of its first group lies behind the superblock, which takes a sector
 /// of 512 bytes or of 4 KiB. Where all that is gone, the first leaf of the tree of free space follows.
 bool beginsLikeXfs(Medium& medium) {
@@ -581,6 +593,23 @@ bool isBorneOutByForeign(const Gpt& gpt, stddisk& disk) {
   return false;
 }
 
+/// Whether the first partition may be one of another kind or a logical one, which has its table there, and the search
+/// would find the XFS that began with the disk, to weigh both.
+bool mayHaveReplacedXfs(stddisk& disk) {
+  LegibleMedium medium(disk);
+  const auto isPartition = [&](std::uint64_t start) {
+    MbrSector table;
+    if (start > disk.lastSector() || readTable(medium, start, table).failed()) return false;
+    const bool isOfLogical = looksLikeTable(table) && !isBootRecord(table) && isUsed(table.entries[0]);
+    const std::uint64_t room = disk.lastSector() + 1 - start;
+    return isOfLogical || !resizer::foreignKindOf(medium, start, room, resizer::LookAt::start).empty();
+  };
+  if (!isPartition(firstOnOldDisks) && !isPartition(mebibyteOf(medium))) return false;
+  resizer::ForeignNotes notes;
+  notes.examineWholeDisk(medium, false);
+  return !notes.formerVolumes.empty();
+}
+
 /// Whether something lies over the start of one of its partitions. An MBR may have replaced the GPT then.
 bool isOverwritten(const Gpt& gpt, stddisk& disk) {
   LegibleMedium medium(disk);
@@ -604,9 +633,11 @@ DiskLayout readWithoutStart(stddisk& disk) {
   const bool isInUse = gpt && gpt->isPrimaryGood() && !isDynamic(*gpt);
   const bool isSound = isInUse && (isBorneOut(*gpt, medium) || isBorneOutByForeign(*gpt, disk));
   if (!isSound || isOverwritten(*gpt, disk)) {
-    // A partition may have taken the place of an XFS, or be older: the search weighs them.
-    const bool isXfs = beginsLikeXfs(medium) && findFirstVolumes(medium).empty();
-    return isXfs || holdsVolumeBySpareRecord(disk) ? readRaw(disk) : readFrom(disk, sector);
+    // A partition may have taken the place of such a volume, or be older: the search weighs them.
+    const std::vector<PartitionParameters> partitions = findFirstVolumes(medium);
+    const bool isXfs = beginsLikeXfs(medium) && partitions.empty() && !mayHaveReplacedXfs(disk);
+    const bool isOfWindows = holdsVolumeBySpareRecord(disk) && !mayHaveSuccessor(disk, partitions);
+    return isXfs || isOfWindows ? readRaw(disk) : readFrom(disk, sector);
   }
   sector.entries[0].type = MbrEntry::protectiveType;
   sector.entries[0].place(1, std::min<std::uint64_t>(disk.lastSector(), UINT32_MAX), 0, disk.geometry());

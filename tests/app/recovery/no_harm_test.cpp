@@ -2584,6 +2584,42 @@ TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsToTheUser) {
   }
 }
 
+TEST(UnreadableStart, HidesNoPartitionsThatCameAfterAnNtfsOrXfsOfTheWholeDisk) {
+  const Step unusedNtfs = shell(
+      "for time in 80 88 96 104; do printf '\\0\\0\\200\\076\\325\\336\\317\\1' | dd of=$disk bs=1 conv=notrunc "
+      "seek=$((21504 + time)); done");
+  const Step wiped = shell("wipefs -qaf $disk");
+  const Step newPartitions = [](DiskImage& disk) { build(disk, {at(1, 40, ext4), at(50, 30, ext4)}); };
+  const Step afterLuks = [](DiskImage& disk) { build(disk, {at(1, 40, luks), at(50, 30, ext4)}); };
+  const Step logical = [](DiskImage& disk) {
+    build(disk, {table("label: dos\\n1M,99M,5\\n2M,40M\\n50M,30M"), at(2, 40, btrfs), at(50, 30, ext4)});
+  };
+  const struct {
+    std::vector<Step> history;
+    std::string found;
+    bool isSettled;
+  } cases[] = {
+      {{at(1, 40, oldExt4), at(0, 200, ntfs)}, "", true},
+      {{at(0, 200, ntfs), wiped, newPartitions}, "1+40 50+30", false},
+      {{at(0, 200, ntfs), unusedNtfs, wiped, newPartitions}, "1+40 50+30", true},
+      {{at(0, 200, xfs), wiped, afterLuks}, "50+30 LUKS:1+49", false},
+      {{at(0, 200, xfs), unusedXfs(0), wiped, afterLuks}, "50+30 LUKS:1+49", true},
+      {{at(0, 200, xfs), unusedXfs(0), wiped, logical}, "50+30 Btrfs:2+40", true},
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(&given - cases);
+    const auto& [history, found, isSettled] = given;
+    DiskImage disk(diskSectors);
+    build(disk, history);
+    setenv("SALVADEX_FAULTS", badPhysicalSector.c_str(), 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_EQ(search.regions.empty(), found.empty());
+    EXPECT_EQ(describe(search), found);
+    EXPECT_EQ(queueChosenPartitions(search.finds), isSettled);
+  }
+}
+
 TEST(UnreadableStart, LeavesAGptInUseThatNamesOnlyAMemberOfARaid) {
   DiskImage disk(diskSectors);
   build(disk, {at(100, 100, oldExt4), table("label: gpt\\n1M,40M"), raidMember(MiB, 40 * MiB, "1.2")});
