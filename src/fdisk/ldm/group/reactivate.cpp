@@ -109,6 +109,24 @@ static bool trustDisksOf(LdmDiskGroup& group, std::uint64_t volumeRid) {
   return isDoubted;
 }
 
+/// A disk that was away has missed no write of a RAID-5 volume that the others note. But another system may have
+/// written it with one that is missing now, and noted nothing. The user says that it hasn't. False where that isn't
+/// enough.
+static bool trustColumnsWithoutMissing(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  const Vblk& volume = *group.records.findRecordByRid(volumeRid);
+  if (!hasParity(group.volumeTypeOf(volume)) || group.hasSource(volume)) return false;
+  const RecordGuid guid = volume.as<VolumeFields>()->GUID;
+  LdmDiskGroup trusting = group;
+  bool lacksDisk = false;
+  for (LdmDisk& disk : trusting.disks) {
+    lacksDisk |= !disk.isUsable() && group.plexNumberOnDisk(volume, disk.diskRid) != 0;
+    if (!disk.past.mayBeOlderFor(guid)) disk.past.judgedVolumes.insert(guid);
+  }
+  if (!lacksDisk || !trusting.hasSource(volume)) return false;
+  group = std::move(trusting);
+  return true;
+}
+
 /// Whether its disks would come back if the user trusted them with all that they have.
 static bool waitsForOtherVolumes(LdmDiskGroup group, std::uint64_t volumeRid) {
   for (LdmDisk& disk : group.disks) {
@@ -126,10 +144,11 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       return ldmError(ErrorCode::ldmWrongVolumeType);
     }
     // Without the missing ones, too, the user may say that a doubted disk is good.
-    const bool isDoubted = std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
-      return disk.isUsable() && disk.past.isOnlyDoubted &&
-             changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
-    });
+    const bool isDoubted =
+        trustColumnsWithoutMissing(changed, volumeRid) || std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
+          return disk.isUsable() && disk.past.isOnlyDoubted &&
+                 changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
+        });
     bool lacksDisks = false;
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
