@@ -2822,6 +2822,20 @@ TEST_F(GroupWithAPast, GivesUpNoWholeRaid5OfRestoredDisksForAnotherVolume) {
   EXPECT_TRUE(isThere(raid5));
 }
 
+TEST_F(GroupWithAPast, WritesASpannedVolumeOnceItIsReactivatedAfterItsDisksWereUsedByTurns) {
+  makeGroup(2);
+  const Volume spanned = make(LdmVolType::Spanned, 400, {1, 2});
+  for (const std::uint32_t id : {1, 2, 1}) {
+    keepOnly({id});
+    store(id);
+  }
+  disks.putBack(2);
+  EXPECT_EQ(stateOf(spanned), LdmVolumeState::FailedRedundancy);
+  reactivate(spanned);
+  EXPECT_EQ(stateOf(spanned), LdmVolumeState::Healthy);
+  EXPECT_TRUE(isThere(spanned));
+}
+
 TEST_F(GroupWithAPast, GivesUpNoRaid5WithARestoredDiskThatLacksItsColumn) {
   makeGroup(3);
   disks.image(1).forgetWrites();
