@@ -497,13 +497,13 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     formerVolumes.push_back({.length = other->length,
                              .kind = kindOf(other->signature),
                              .lastUse = other->lastUse,
-                             .hasOutlivedGpt = true,
+                             .leavesGptCopy = true,
                              .mayHoldVolumeAt = other->mayHoldVolumeAt});
   if (const auto own = findVolumeWithoutBootRecord(disk)) {
     formerVolumes.push_back({.length = own->length,
                              .kind = Common::toUtf8(nameOfType(own->type)),
                              .lastUse = own->lastUse,
-                             .hasOutlivedGpt = own->type != FSType::ntfs,
+                             .leavesGptCopy = own->type != FSType::ntfs,
                              .mayHoldVolumeAt = own->mayHoldVolumeAt});
   }
 }

@@ -55,8 +55,8 @@ class ForeignNotes {
     std::uint64_t lostData = 0;  // the sector where nothing begins, though the data of a mirror would; 0: none
     /// As far as it tells, in seconds since 1970. A BitLocker volume notes only when it was made. 0: nothing.
     std::uint64_t lastUse = 0;
-    bool isWrittenOver = false;   // a part that it can't do without. Of a LUKS only
-    bool hasOutlivedGpt = false;  // what tells of it lies where a newer GPT would have its first copy
+    bool isWrittenOver = false;  // a part that it can't do without. Of a LUKS only
+    bool leavesGptCopy = false;  // whoever gives it the whole disk leaves the second copy of an older GPT there
     Obstacle obstacle = Obstacle::kind;
     /// Of one without its first superblock: whether what begins at a sector may be a file or a volume in it. Null where
     /// it can't tell.

@@ -155,11 +155,13 @@ void addFormerVolume(const Surroundings& around, const std::vector<FoundPartitio
     const std::uint32_t type = f->details->fileSystem;
     return tellsNoTime(f) || resizer::IsFATFamily(type) || type == resizer::FSType::exFat;
   };
+  // Making a volume erases the first copy of a GPT, and mostly the second one, too: what such a copy names is newer.
+  const auto isInNewerGpt = [&](const FoundPartition* f) {
+    return last->leavesGptCopy ? isInLastTable(around, *f) : isNamedByLostGpt(around, *f);
+  };
   std::vector<FoundPartition*> older;
   std::ranges::copy_if(finds, std::back_inserter(older), [&](const FoundPartition* f) {
-    // Making any other erases the second copy of a GPT: what a lost one names is newer.
-    return f->isCertain() && f->rivals.empty() && f->start < last->length && isOlder(f) &&
-           (last->hasOutlivedGpt || !isNamedByLostGpt(around, *f));
+    return f->isCertain() && f->rivals.empty() && f->start < last->length && isOlder(f) && !isInNewerGpt(f);
   });
   const auto isNewer = [&](const FoundPartition* f) { return f->isCertain() && !isOlder(f); };
   if (hasPartitions(around) || std::ranges::any_of(finds, isNewer)) {
