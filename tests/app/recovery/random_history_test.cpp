@@ -74,10 +74,11 @@ class History {
     if (!isWhole) lose();
   }
 
-  /// Whether nothing on the disk says that the volume there was no partition. Nobody searches those that were kept.
-  bool isUntraceable(std::uint64_t first, const std::vector<ListedPartition>& kept) const {
+  /// Whether nothing on the disk says that the volume there was no partition. Nobody searches the living ones.
+  bool isUntraceable(std::uint64_t first, const std::vector<ListedPartition>& unsearched) const {
     const auto isHidden = [&](std::uint64_t sector) {
-      return std::ranges::any_of(kept, [&](const ListedPartition& one) { return sector - one.first < one.count; });
+      return std::ranges::any_of(unsearched,
+                                 [&](const ListedPartition& one) { return sector - one.first < one.count; });
     };
     const auto isLeft = [&](const auto& sectors) {
       return !sectors.empty() && !isHidden(sectors[0].first) &&
@@ -425,6 +426,11 @@ void check(unsigned seed) {
   const std::vector<ListedPartition> listed = listDataPartitions(history.disk);
   const auto isListed = [&](std::uint64_t first) { return std::ranges::count(listed, first, &ListedPartition::first); };
   for (const ListedPartition& old : kept) EXPECT_TRUE(isListed(old.first)) << old << " is gone";
+  std::vector<ListedPartition> unsearched = kept;  // and what a GPT has that counts without sector 0
+  std::ranges::copy_if(listed, std::back_inserter(unsearched), [&](const ListedPartition& one) {
+    const auto holdsIt = [&](const SearchRegion& region) { return one.first - region.first < region.count; };
+    return std::ranges::none_of(search.regions, holdsIt);
+  });
   for (const ListedPartition& entry : listed) {
     // A swap file that outlived its volume, a little behind a partition, looks like the next one. The copy of an
     // image's GPT may lie between them.
@@ -438,7 +444,7 @@ void check(unsigned seed) {
         std::ranges::any_of(search.foreignVolumes,
                             [&](const auto& other) { return isInFront(other.start, other.length); });
     if (history.swapFiles.contains(entry.first) && hasNeighbour) continue;
-    EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, kept))
+    EXPECT_TRUE(history.everStarts.contains(entry.first) || history.isUntraceable(entry.first, unsearched))
         << entry << " was never a partition";
   }
   // An older volume knows that it has no such file.
