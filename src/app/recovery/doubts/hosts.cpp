@@ -74,10 +74,18 @@ static bool isYounger(const Surroundings& around, const FoundPartition& host, co
   const auto isYoungNeighbour = [&](const FoundPartition* f) {
     return isSound(*f) && !around.isGuest(*f) && tellsIt(*f) && touches(f->start, f->volumeEnd());
   };
+  // One that begins or ends outside is no file in the host.
+  const auto isYoungForeignNeighbour = [&](const ForeignVolume& v) {
+    const std::uint64_t end = v.start + v.length;
+    return v.tellsLength && (v.start < host.start || end > host.volumeEnd()) && used.isOlderThan(v.lastUse) &&
+           touches(v.start, end);
+  };
   const auto hasTakenPart = [&](const holder* item) {
     return item->first < host.volumeEnd() && touches(item->first, item->first + item->count);
   };
-  return std::ranges::any_of(around.finds, isYoungNeighbour) || std::ranges::any_of(around.partitions, hasTakenPart);
+  return std::ranges::any_of(around.finds, isYoungNeighbour) ||
+         std::ranges::any_of(around.foreignVolumes, isYoungForeignNeighbour) ||
+         std::ranges::any_of(around.partitions, hasTakenPart);
 }
 
 /// Whether a foreign volume keeps the host from coming back, and so from having the find as a file. What the last table
