@@ -287,6 +287,21 @@ void askDisksOfRaid5(LdmDiskGroup& group, const Records& stored, const std::vect
   }
 }
 
+/// Whether the group lacks columns of a RAID-5 volume only for what stalled disks say of them. Either side may have
+/// enough of it without the other, once the missing disks are back.
+bool areColumnsDisputed(const LdmDiskGroup& group, const Records& stored, const Vblk& volume) {
+  if (!lackColumns(group.records, volume) || lackColumns(stored, *stored.findRecordByRid(volume.rid))) return false;
+  std::set<std::uint64_t> ofMembers, ofStalled;
+  for (const Vblk* piece : stored.piecesOf(volume)) {
+    const auto& place = *piece->as<SubdiskFields>();
+    const LdmDisk* disk = group.findDiskByRid(place.DiskRID);
+    if (disk && disk->diskType == LdmDiskType::Dynamic) ofMembers.insert(place.PlexIdx);
+    if (disk && disk->diskType == LdmDiskType::Stalled) ofStalled.insert(place.PlexIdx);
+  }
+  // Where no member has a part of it, a store takes nothing from the others.
+  return !ofMembers.empty() && (ofMembers.size() == 1 || ofStalled.size() < 2);
+}
+
 /// A group that doesn't know all disks of a volume can't take it back. What another system has cleared is missing. Its
 /// record comes with the volume (adoptOwnVolumes).
 void addUnknownPartners(LdmDiskGroup& group) {
@@ -324,12 +339,10 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     if (disk.diskRid != 0 && disk.past.mayBeNewest) old.merge(oldPiecesBy(group, own, databases));
   });
   const Records stored = group.records;
-  const LdmDiskGroup members = withoutStalledDisks(group);
   markAsOld(group, old);
   askDisksOfRaid5(group, stored, copies);
-  group.hasDisputedColumns = std::ranges::any_of(group.records, [&](const Vblk& volume) {
-    return lackColumns(group.records, volume) && members.hasSource(*members.records.findRecordByRid(volume.rid));
-  });
+  group.hasDisputedColumns =
+      std::ranges::any_of(group.records, [&](const Vblk& volume) { return areColumnsDisputed(group, stored, volume); });
   takeDisksBack(group);
   forEach(keepOwnPlaces);
 }

@@ -469,11 +469,4 @@ std::uint64_t LdmDiskGroup::makeVolumeNumber() const {
   return 0;
 }
 
-LdmDiskGroup withoutStalledDisks(LdmDiskGroup group) {
-  for (LdmDisk& disk : group.disks) {
-    if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
-  }
-  return group;
-}
-
 }  // namespace Fdisk::Ldm

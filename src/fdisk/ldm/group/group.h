@@ -52,8 +52,8 @@ class LdmDiskGroup {
   std::uint64_t nextLogCommitId = 0, nextRid = 0;
   bool isWhollyUnderstood = true;  // else it can't be changed
   std::vector<NewRoom> newRoom;
-  /// The members can read a RAID-5 volume, but not with what another disk says of it: one was put back to an old state,
-  /// or is forged. A store would make that last.
+  /// Members and stalled disks call different columns of a RAID-5 volume old, though one side may have enough of it: a
+  /// disk was put back to an old state, or is forged. A store would make that last.
   bool hasDisputedColumns = false;
 
   /// On all disks that are there. Nothing tells what it holds then.
@@ -129,8 +129,5 @@ class LdmDiskGroup {
   std::set<const LdmDisk*> disksOf(const Vblk& volume) const;
   std::string makeChildName(std::string_view name) const;
 };
-
-/// As it would be if only its members were there.
-LdmDiskGroup withoutStalledDisks(LdmDiskGroup group);
 
 }  // namespace Fdisk::Ldm

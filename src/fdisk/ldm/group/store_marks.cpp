@@ -74,7 +74,10 @@ bool isTrusted(const Records& records, const SubdiskFields& piece) {
 
 void noteMembers(LdmDiskGroup& group) {
   keepTraceOfApartDisks(group);
-  const LdmDiskGroup reached = withoutStalledDisks(group);
+  LdmDiskGroup reached = group;
+  for (LdmDisk& disk : reached.disks) {
+    if (disk.diskType == LdmDiskType::Stalled) disk.diskType = LdmDiskType::Missing;
+  }
   for (const Vblk& volume : reached.records) {
     if (volume.kind() != VblkKind::Volume || !group.isRedundant(volume) || !group.hasSource(volume)) continue;
     // Nobody writes what takes disks that this store doesn't reach, so what is missing isn't old yet.
