@@ -341,11 +341,11 @@ bool leadsToGpt(const MbrSector& sector) {
          });
 }
 
-bool isEndFree(const stddisk& disk, Medium& medium) {
-  const std::uint64_t count = gptSectors(disk);
-  if (count > medium.lastSector()) return false;
+/// Whether nothing but a GPT's copy lies in so many sectors up to its header, if anything.
+bool holdsOnlyGptCopy(Medium& medium, std::uint64_t header, std::uint64_t count) {
+  if (count > header || header > medium.lastSector()) return false;
   Fdisk::AlignedBuffer bytes(count * medium.sectorSize());
-  return medium.io(IoOp::Read, medium.lastSector() + 1 - count, bytes.data(), count).ok() &&
+  return medium.io(IoOp::Read, header + 1 - count, bytes.data(), count).ok() &&
          Fdisk::Format::areRemainsOfGpt({bytes.data(), count * medium.sectorSize()});
 }
 
@@ -381,7 +381,7 @@ DiskLayout planLayout(stddisk& disk, const MbrSector& sector, bool wasGpt) {
   if (planned && (isFirstGpt || layout.state.isOfSmallerDisk)) {
     layout.state.copyInFront = hasSecondCopy ? secondCopy : 0;
     layout.state.roomInFront = planned->findRoomInFront(medium);
-    layout.state.isEndFree = isEndFree(disk, medium);
+    layout.state.isEndFree = holdsOnlyGptCopy(medium, medium.lastSector(), gptSectors(disk));
   }
   layout.state.isAssumedGpt = layout.gpt() && gpt && gpt->isAssumed();
   layout.state.namesGpt = wasGpt;
@@ -610,9 +610,12 @@ bool mayHaveReplacedXfs(stddisk& disk) {
   return !notes.formerVolumes.empty();
 }
 
-/// Whether something lies over the start of one of its partitions. An MBR may have replaced the GPT then.
+/// Whether something lies over its second copy, or the start of one of its partitions. An MBR may have replaced the GPT
+/// then.
 bool isOverwritten(const Gpt& gpt, stddisk& disk) {
   LegibleMedium medium(disk);
+  const std::uint64_t copy = gpt.backupHeader();
+  if (copy != 0 && !holdsOnlyGptCopy(medium, copy, 1 + gpt.arraySectors(disk))) return true;
   for (std::uint32_t slot = 0; slot < gpt.slots(); ++slot) {
     const GptEntry entry = gpt.entry(slot);
     const std::uint64_t first = entry.first.value(), last = std::min(entry.last.value(), disk.lastSector());

@@ -2641,6 +2641,23 @@ TEST(UnreadableStart, LeavesAGptInUseThatNamesOnlyAMemberOfARaid) {
   EXPECT_THAT(describeTable(disk), testing::StartsWith("gpt 1:1+40"));
 }
 
+TEST(UnreadableStart, PutsNoCopyOfAnOldGptOverTheEndOfANewerNtfs) {
+  DiskImage disk(diskSectors), before(diskSectors);
+  build(disk, {table("label: gpt\\n1M,40M\\n110M,50M"), at(1, 40, ext4), table("label: dos\\n50M,30M\\n90M,110M"),
+               at(50, 30, ext4), at(90, 110, ntfs + " -p 184320 -H 255 -S 63")});
+  before.put(disk, 0);
+  setenv("SALVADEX_FAULTS", badSector.c_str(), 1);
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  setenv("SALVADEX_FAULTS", "", 1);
+  if (!queueChosenPartitions(search.finds)) {
+    unqueueChosenPartitions(search.finds);  // as the wizard does, which asks
+    applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start != MiB; });
+  }
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "dos 1:50+30 2:90+110");
+  EXPECT_EQ(changedSectors(before, disk), Sectors{0});
+}
+
 TEST(UnreadableStart, GivesBackWhatCameAfterAVolumeThatHadTheWholeDisk) {
   DiskImage disk(diskSectors);
   build(disk, {at(0, 200, oldExt4), at(60, 60, ext4), at(120, 20, swap)});
