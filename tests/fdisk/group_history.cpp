@@ -203,6 +203,10 @@ void History::noteStore(const Knowledge& before) {
   }
 }
 
+bool History::wasUsedApart(unsigned disk) const {
+  return std::ranges::none_of(present, [&](unsigned one) { return slots_[one].past.contains(slots_[disk].stamp); });
+}
+
 std::ptrdiff_t History::countWrites(std::uint64_t stamp) const {
   std::ptrdiff_t writes = 0;
   for (const auto& [number, volume] : volumes) writes += std::ranges::count(volume.versions, stamp, &Version::stamp);
@@ -600,7 +604,8 @@ void History::changeGroup(const Step& step) {
     const auto isGivenUp = [&](const Place& place) {
       if (present.contains(place.disk)) return !listed_[step.volume].contains(place);
       const bool comesBack = isLeftInDoubt && !step.isElsewhere;
-      return step.disks.front() == 0 && !comesBack && !away.contains(place) && !volume.alone.contains(place);
+      return step.disks.front() == 0 && !comesBack && !away.contains(place) && !volume.alone.contains(place) &&
+             !wasUsedApart(place.disk);
     };
     std::ranges::copy_if(volume.places, std::inserter(volume.givenUp, volume.givenUp.end()), isGivenUp);
     std::erase_if(volume.places, isGivenUp);
@@ -631,9 +636,6 @@ void History::write(const Step& step) {
            (isRedundant(shown.at(number).volumeType) || isHealthy(shown.at(number)));
   };
   if (!canBeWritten()) return;
-  const auto wasUsedApart = [&](unsigned disk) {
-    return std::ranges::none_of(present, [&](unsigned one) { return slots_[one].past.contains(slots_[disk].stamp); });
-  };
   const auto mayKeepIt = [&](const Place& place) { return members.contains(place.disk) && wasUsedApart(place.disk); };
   const Volume& written = volumes.at(number);
   const bool splits =

@@ -123,6 +123,8 @@ class History {
   void readStamps();
   void numberDisksAsWindows();
   const Slot& newestOf(const Slots& disks) const;
+  /// Whether those that are there don't know of its last store.
+  bool wasUsedApart(unsigned disk) const;
   /// After this store, and before the next one.
   std::ptrdiff_t countWrites(std::uint64_t stamp) const;
   /// Of the disks that are there.
