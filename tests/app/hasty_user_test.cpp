@@ -203,7 +203,7 @@ TEST_F(HastyUser, GetsAnUncertainFindOnlyByTickingIt) {
   pass({"Will be restored, Guest", result});
   see("You ticked finds that are uncertain: - “Guest”");
   press("Proceed");
-  see(back);
+  see("These partitions are back:");
   EXPECT_TRUE(sees("A lost Btrfs volume"));
 }
 

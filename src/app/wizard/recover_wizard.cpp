@@ -225,6 +225,7 @@ int recover_wizard::leaveSummary() {
   }
   committed_ = true;
   if (result.isWhole()) result.blocked = others.takeBlockedFinds();
+  result.leavesVolumes = !others.foreignVolumes.empty();
   showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions(others)}));
   return END;
 }
