@@ -2,6 +2,7 @@
 #include "app/walk.h"
 #include "app/wizard/recovery_texts.h"
 #include "engine/engine_errors.h"
+#include "resizer/fs_type.h"
 #include "texts/left_out.h"
 
 namespace {
@@ -284,6 +285,26 @@ TEST(Omissions, SayOnceWhatToDoAboutTheSameObstacle) {
   EXPECT_EQ(count("To make room"), 1) << text;
   EXPECT_EQ(count("delete sda1"), 1) << text;
   EXPECT_EQ(count("delete sda2"), 1) << text;
+}
+
+TEST(Omissions, LeaveOutTheVolumesOfAnLvmThatComesBack) {
+  for (const bool isBack : {true, false}) {
+    FXQPartitionItem area, volume;
+    area.fileSystem = resizer::FSType::lvm;
+    volume.label = u"root";
+    FoundPartition lvm, root;
+    lvm.details = std::make_shared<FXQPartitionItem>(area);
+    lvm.state = isBack ? FoundPartition::queued : FoundPartition::found;
+    lvm.volumeLength = 4000;
+    root.details = std::make_shared<FXQPartitionItem>(volume);
+    root.doubt = FoundPartition::Doubt::inOtherFind;
+    root.start = 2048;
+    root.volumeLength = 1000;
+    SearchNews news;
+    news.finds = {lvm, root};
+    const std::string text = Common::toUtf8(describeOmissions(news, {}));
+    EXPECT_EQ(text.find("root") == std::string::npos, isBack) << text;
+  }
 }
 
 TEST(Conflicts, TellHowTheVolumeUnderAReservedPartitionCanComeBack) {

@@ -11,6 +11,7 @@
 #include "operations/number_text.h"
 #include "operations/resize_error_text.h"
 #include "operations/type_names.h"
+#include "resizer/fs_type.h"
 #include "texts/disk_views.h"
 #include "texts/left_out.h"
 #include "texts/recovery.h"
@@ -141,6 +142,14 @@ Lines listWithReasons(const std::vector<FoundPartition>& finds) {
   Lines lines, waysTold;
   for (const FoundPartition& find : finds) lines.push_back(withReason(find, waysTold));
   return lines;
+}
+
+/// As one of its logical volumes.
+bool comesBackWithLvm(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  return find.doubt == Doubt::inOtherFind && std::ranges::any_of(finds, [&](const FoundPartition& other) {
+           return other.state == FoundPartition::queued && other.details->fileSystem == resizer::FSType::lvm &&
+                  other.disk == find.disk && other.start < find.start && find.volumeEnd() <= other.volumeEnd();
+         });
 }
 
 TextId lineFor(ForeignVolume::Obstacle obstacle) {
@@ -303,7 +312,9 @@ WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
   Lines volumes;
   for (const ForeignVolume& volume : news.foreignVolumes) volumes.push_back(describeForeignVolume(volume));
   std::vector<FoundPartition> leftOut = news.finds;
-  std::erase_if(leftOut, [](const FoundPartition& find) { return find.state == FoundPartition::queued; });
+  std::erase_if(leftOut, [&](const FoundPartition& find) {
+    return find.state == FoundPartition::queued || comesBackWithLvm(find, news.finds);
+  });
   const WString stop =
       news.progress == SearchNews::stopped ? fillText(Text::searchStoppedAt, percentOf(news.share)) : WString();
   return paragraphs(
