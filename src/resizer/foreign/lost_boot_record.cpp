@@ -25,15 +25,31 @@ bool beginsLikeFat32(std::string_view table) {
          (table[3] & 0xF) == 0xF && table.substr(4, 3) == marks;
 }
 
-/// What a FAT32 had in sector 0 that has lost the copy with it, to a bad physical sector. Its two tables tell, if the
-/// first begins in front of where any partition does. Else empty.
+/// Whether the boot record in front of a table is still there, or its copy: then it is that of a partition.
+bool isTableOfPartition(std::string_view front, std::uint64_t table, std::uint64_t size) {
+  for (std::uint64_t place = 0; place < table; place += size) {
+    Fat::BootSector boot;
+    std::memcpy(&boot, &front[place], sizeof boot);
+    const std::uint64_t distance = (table - place) / size, reserved = boot.reservedSectors.value();
+    const bool leadsThere = reserved == distance || reserved == distance + boot.fat32.backupSector.value();
+    if (boot.isSigned() && leadsThere) return true;
+  }
+  return false;
+}
+
+/// What a FAT32 had in sector 0 that has lost the copy with it, to a bad physical sector. Its two tables tell. Else
+/// empty.
 std::string rebuildFat32(Fdisk::SimpleDisk& disk) {
-  constexpr std::uint64_t firstPartition = 63, largestCluster = 128, mostRoundedUp = 256, compared = 8;
+  // Large volumes are aligned: some tools leave up to 4 MiB in front of the tables.
+  constexpr std::uint64_t farthest = 4 << 20, largestCluster = 128, mostRoundedUp = 256, compared = 8;
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
   const std::uint64_t first = std::max<std::uint64_t>(4096 / size, 1);
-  const std::string front = readSectors(disk, first * size, (firstPartition - first) * size);
+  const std::string front = readSectors(disk, first * size, std::min(farthest, sectors * size) - first * size);
+  const auto isOfWholeDisk = [&](std::uint64_t place) {
+    return beginsLikeFat32(std::string_view(front).substr(place)) && !isTableOfPartition(front, place, size);
+  };
   std::uint64_t table = 0;
-  while (table < front.size() && !beginsLikeFat32(std::string_view(front).substr(table))) table += size;
+  while (table < front.size() && !isOfWholeDisk(table)) table += size;
   if (table >= front.size() || sectors > UINT32_MAX) return {};
   const std::string_view start = std::string_view(front).substr(table, compared);
   const std::uint64_t reserved = first + table / size;

@@ -2488,6 +2488,12 @@ TEST(UnreadableStart, CountsAsEmpty) {
        "1+40 50+30",
        "dos 1:1+40 2:50+30",
        {0}},
+      {"MBR of a stick with one FAT32",
+       {table("label: dos\\n1M,199M"), at(1, 199, fat32), fileInFat(1, 1700000000)},
+       "1+199",
+       "dos 1:1+199",
+       {0, MiB, MiB + 6},
+       badPhysicalSector},
       {"2 MiB that have gone with it",
        {table("label: dos\\n1M,40M\\n50M,30M"), at(1, 40, ext4), at(50, 30, ext4)},
        "50+30",
@@ -2540,6 +2546,9 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
       "39\\n'; "
       "put 8186 '\\ncreat'; put 4608 'ion_time = 1500000000\\t# 2017\\n'");
   const Step fatWithFile = [](DiskImage& disk) { build(disk, {at(0, 200, fat32), fileInFat(0, 1700000000)}); };
+  const Step alignedFatWithFile = [](DiskImage& disk) {
+    build(disk, {at(0, 200, fat32 + " -R 4000"), fileInFat(0, 1700000000)});
+  };
   const Step fatWithNewImage = [](DiskImage& disk) {
     at(0, 200, fat32)(disk);
     const std::vector<std::byte> boot = disk.sector(0);
@@ -2563,6 +2572,7 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
                             at(0, 200, "mke2fs -q -b 1024"),
                             at(0, 200, f2fs),
                             fatWithFile,
+                            alignedFatWithFile,
                             fatWithNewImage,
                             lvm,
                             extWithNewImage,
