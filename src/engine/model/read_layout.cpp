@@ -594,8 +594,8 @@ bool isBorneOutByForeign(const Gpt& gpt, stddisk& disk) {
 }
 
 /// Whether the first partition may be one of another kind or a logical one, which has its table there, and the search
-/// would find the XFS that began with the disk, to weigh both.
-bool mayHaveReplacedXfs(stddisk& disk) {
+/// would find the volume that began with the disk, to weigh both.
+bool mayHaveForeignSuccessor(stddisk& disk) {
   LegibleMedium medium(disk);
   const auto isPartition = [&](std::uint64_t start) {
     MbrSector table;
@@ -638,9 +638,9 @@ DiskLayout readWithoutStart(stddisk& disk) {
   if (!isSound || isOverwritten(*gpt, disk)) {
     // A partition may have taken the place of such a volume, or be older: the search weighs them.
     const std::vector<PartitionParameters> partitions = findFirstVolumes(medium);
-    const bool isXfs = beginsLikeXfs(medium) && partitions.empty() && !mayHaveReplacedXfs(disk);
+    const bool isXfs = beginsLikeXfs(medium) && partitions.empty();
     const bool isOfWindows = holdsVolumeBySpareRecord(disk) && !mayHaveSuccessor(disk, partitions);
-    return isXfs || isOfWindows ? readRaw(disk) : readFrom(disk, sector);
+    return (isXfs || isOfWindows) && !mayHaveForeignSuccessor(disk) ? readRaw(disk) : readFrom(disk, sector);
   }
   sector.entries[0].type = MbrEntry::protectiveType;
   sector.entries[0].place(1, std::min<std::uint64_t>(disk.lastSector(), UINT32_MAX), 0, disk.geometry());

@@ -2622,6 +2622,7 @@ TEST(UnreadableStart, HidesNoPartitionsThatCameAfterAnNtfsOrXfsOfTheWholeDisk) {
       {{at(1, 40, oldExt4), at(0, 200, ntfs)}, "", true},
       {{at(0, 200, ntfs), wiped, newPartitions}, "1+40 50+30", false},
       {{at(0, 200, ntfs), unusedNtfs, wiped, newPartitions}, "1+40 50+30", true},
+      {{at(0, 200, ntfs), unusedNtfs, wiped, afterLuks}, "50+30 LUKS:1+49", true},
       {{at(0, 200, xfs), wiped, afterLuks}, "50+30 LUKS:1+49", false},
       {{at(0, 200, xfs), unusedXfs(0), wiped, afterLuks}, "50+30 LUKS:1+49", true},
       {{at(0, 200, xfs), unusedXfs(0), wiped, logical}, "50+30 Btrfs:2+40", true},
