@@ -582,6 +582,9 @@ bool isBorneOutByForeign(const Gpt& gpt, stddisk& disk) {
     const GptEntry entry = gpt.entry(slot);
     const std::uint64_t first = entry.first.value(), last = entry.last.value();
     if (entry.isFree() || first > last || last > disk.lastSector()) continue;
+    // A LUKS tells no length, and its keys would take long to read.
+    const auto signatures = resizer::findSignatures(medium, first, last + 1 - first, resizer::LookAt::head);
+    if (signatures == std::vector<std::string>{"crypto_LUKS"}) continue;
     resizer::ForeignNotes notes;
     resizer::noteForeignVolumes(medium, first, std::min(first + reachOfSignatures, last + 1), notes);
     const auto fillsEntry = [&](const resizer::ForeignNotes::Volume& volume) {

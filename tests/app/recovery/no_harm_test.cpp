@@ -2669,6 +2669,16 @@ TEST(UnreadableStart, PutsNoCopyOfAnOldGptOverTheEndOfANewerNtfs) {
   EXPECT_EQ(changedSectors(before, disk), Sectors{0});
 }
 
+TEST(UnreadableStart, KeepsNobodyWaitingForTheKeysOfEncryptedPartitions) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n1M,40M"), at(1, 40, luks)});
+  setenv("SALVADEX_FAULTS", (badSector + ", read at 2600 takes 30").c_str(), 1);
+  const std::uint64_t start = Common::steadyTimeMillis();
+  const SearchedDisk opened(disk.path(), undelete_class::quick, 0);
+  EXPECT_LT(Common::steadyTimeMillis() - start, 30000u);
+  setenv("SALVADEX_FAULTS", "", 1);
+}
+
 TEST(UnreadableStart, GivesBackWhatCameAfterAVolumeThatHadTheWholeDisk) {
   DiskImage disk(diskSectors);
   build(disk, {at(0, 200, oldExt4), at(60, 60, ext4), at(120, 20, swap)});
