@@ -17,6 +17,15 @@ static void lookBefore(stddisk& disk, std::uint64_t end, const resizer::SearchSt
   resizer::noteForeignVolumes(disk, first, end, *search.notes, search.cancelFlag);
 }
 
+/// Some RAIDs have their mark at the end of the partition, where a quick search comes by only behind a volume.
+static void lookIntoLostEntries(stddisk& disk, const resizer::SearchState& search) {
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
+  if (!asRead.gpt() || asRead.state.origin != TableOrigin::planned) return;
+  for (const GptSlot& entry : asRead.gpt()->table->slots) {
+    if (entry.inUse) lookBefore(disk, std::min(entry.last, disk.lastSector()) + 1, search);
+  }
+}
+
 /// Answers the volumes that are longer than their partition.
 static std::vector<FoundPartition> lookIntoPartitions(stddisk& disk, const std::vector<FoundPartition>& finds,
                                                       const resizer::SearchState& search) {
@@ -87,6 +96,7 @@ std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<
                                                const resizer::SearchState& search) {
   lookBefore(disk, reachOfSignatures(disk), search);
   lookBefore(disk, disk.lastSector() + 1, search);
+  lookIntoLostEntries(disk, search);
   const bool hasPartitions = disk.getLayout(layoutAsRead).state.origin != TableOrigin::planned;
   search.notes->examineWholeDisk(disk, hasPartitions);
   std::vector<FoundPartition> covered = lookIntoPartitions(disk, finds, search);
