@@ -554,7 +554,8 @@ bool holdsVolumeBySpareRecord(stddisk& disk) {
 bool mayHaveSuccessor(stddisk& disk, const std::vector<PartitionParameters>& volumes) {
   LegibleMedium medium(disk);
   const std::optional<resizer::VolumeWithoutBootRecord> whole = resizer::findVolumeWithoutBootRecord(medium);
-  return whole && std::ranges::any_of(volumes, [&](const PartitionParameters& volume) {
+  const bool tells = whole && whole->lastUse != 0;
+  return tells && std::ranges::any_of(volumes, [&](const PartitionParameters& volume) {
            const bool tellsUse = resizer::FindBirth(volume).has_value();  // FAT and exFAT tell how old their files are
            const resizer::RaidUse use{.last = tellsUse ? resizer::FindLastWrite(volume).value_or(0) : 0};
            return !use.isOlderThan(whole->lastUse);

@@ -77,7 +77,7 @@ std::string rebuildFat32(Fdisk::SimpleDisk& disk) {
   return {};
 }
 
-/// Nothing when its folders are lost or don't tell when it was used, either.
+/// Nothing when its folders are lost, too, or it has no files and doesn't tell when it was used.
 std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::uint32_t type, Fdisk::SimpleDisk& disk) {
   const auto repaired = std::make_shared<RepairedDisk>(disk, std::move(firstSector));
   GenericPartitionInfo volume;
@@ -86,7 +86,7 @@ std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::ui
   volume.candidates = 1u << type;
   if (ProbePartition(volume).failed() || volume.type != type || HasLostItsFolders(volume)) return std::nullopt;
   const std::uint64_t lastUse = FindLastWrite(volume).value_or(0);
-  if (lastUse == 0) return std::nullopt;
+  if (lastUse == 0 && FindFileBirths(volume).value_or(FileBirths()).empty()) return std::nullopt;
   const auto files = std::make_shared<FileFinder>(volume);
   const auto mayHoldVolumeAt = [repaired, files](std::uint64_t sector) {
     const std::optional<FilePlace> file = files->findAt(sector);

@@ -13,12 +13,12 @@ namespace resizer {
 struct VolumeWithoutBootRecord {
   std::uint32_t type;
   std::uint64_t length;   // in sectors
-  std::uint64_t lastUse;  // in seconds since 1970
+  std::uint64_t lastUse;  // in seconds since 1970; 0: its files are from a device without a clock
   /// Whether what begins at a sector may be a file.
   std::function<bool(std::uint64_t)> mayHoldVolumeAt;
 };
 
-/// Nothing when its folders are lost or don't tell when it was used, either.
+/// Nothing when its folders are lost, too, or it has no files and doesn't tell when it was used.
 std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk);
 
 }  // namespace resizer

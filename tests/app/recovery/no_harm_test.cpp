@@ -2553,9 +2553,8 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
       "put 7936 'extent_size = 2048\\npe_start = 2048\\ncreation_time = 1400000000\\nextent_count = 60\\n\"pv0\", "
       "39\\n'; "
       "put 8186 '\\ncreat'; put 4608 'ion_time = 1500000000\\t# 2017\\n'");
-  const Step fatWithFile = [](DiskImage& disk) { build(disk, {at(0, 200, fat32), fileInFat(0, 1700000000)}); };
-  const Step alignedFatWithFile = [](DiskImage& disk) {
-    build(disk, {at(0, 200, fat32 + " -R 4000"), fileInFat(0, 1700000000)});
+  const auto fatWithFile = [](const std::string& options, std::uint64_t time) -> Step {
+    return [=](DiskImage& disk) { build(disk, {at(0, 200, fat32 + options), fileInFat(0, time)}); };
   };
   const Step fatWithNewImage = [](DiskImage& disk) {
     at(0, 200, fat32)(disk);
@@ -2579,8 +2578,9 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
                             at(0, 200, "mke2fs -q -b 2048"),
                             at(0, 200, "mke2fs -q -b 1024"),
                             at(0, 200, f2fs),
-                            fatWithFile,
-                            alignedFatWithFile,
+                            fatWithFile("", 1700000000),
+                            fatWithFile(" -R 4000", 1700000000),
+                            fatWithFile("", 315532800),  // of a camera without a clock
                             fatWithNewImage,
                             lvm,
                             extWithNewImage,
