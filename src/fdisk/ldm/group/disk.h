@@ -73,7 +73,8 @@ struct DiskPast {
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
   /// place.
   std::set<std::uint64_t> lostPieces;
-  /// RAID-5 volumes whose disks have told together which of their columns are old.
+  /// RAID-5 volumes of which the disks together have told which columns are old, or the user that the ones which are
+  /// there are good.
   std::set<RecordGuid> judgedVolumes;
   /// Volumes of which it says itself that its own piece is old.
   std::set<RecordGuid> outdatedVolumes;

@@ -333,14 +333,22 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   // The disk was cleared and written back from an image. Nothing tells any more which store it had last.
   if (known && asKnown.LogId == 0 && ownStore != 0) past.isOnlyDoubted = true;
 
-  if (known && past.isOfOtherTime) {
+  if (known) {
+    const auto isMissing = [&](const Vblk* piece) {
+      const LdmDisk* on = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      return on && !on->isUsable();
+    };
     for (const Vblk* piece : group.records.childrenOf(*known)) {
       const Vblk* plex = group.records.parentOf(*piece);
       const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
       if (!volume || (past.mayBeNewest && group.isRedundant(*volume))) continue;
       const bool isNewer = commitIdOf(*piece) > own.vmdb.committedLogId.value();
-      if (isNewer && isTrusted(group.records, *piece->as<SubdiskFields>()))
-        past.trustedVolumes.insert(volume->as<VolumeFields>()->GUID);
+      if (!isNewer || !isTrusted(group.records, *piece->as<SubdiskFields>())) continue;
+      const RecordGuid& guid = volume->as<VolumeFields>()->GUID;
+      if (past.isOfOtherTime) past.trustedVolumes.insert(guid);
+      // See trustColumnsWithoutMissing (reactivate).
+      const bool isParity = hasParity(group.volumeTypeOf(*volume));
+      if (isParity && std::ranges::any_of(group.records.piecesOf(*volume), isMissing)) past.judgedVolumes.insert(guid);
     }
   }
   for (const Vblk& record : own.records) {

@@ -120,7 +120,9 @@ static bool trustColumnsWithoutMissing(LdmDiskGroup& group, std::uint64_t volume
   bool lacksDisk = false;
   for (LdmDisk& disk : trusting.disks) {
     lacksDisk |= !disk.isUsable() && group.plexNumberOnDisk(volume, disk.diskRid) != 0;
-    if (!disk.past.mayBeOlderFor(guid)) disk.past.judgedVolumes.insert(guid);
+    if (!disk.isUsable() || disk.past.mayBeOlderFor(guid)) continue;
+    disk.past.judgedVolumes.insert(guid);
+    disk.past.trustedVolumes.insert(guid);
   }
   if (!lacksDisk || !trusting.hasSource(volume)) return false;
   group = std::move(trusting);
@@ -144,11 +146,14 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       return ldmError(ErrorCode::ldmWrongVolumeType);
     }
     // Without the missing ones, too, the user may say that a doubted disk is good.
-    const bool isDoubted =
-        trustColumnsWithoutMissing(changed, volumeRid) || std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
-          return disk.isUsable() && disk.past.isOnlyDoubted &&
-                 changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
-        });
+    const bool trustsColumns = trustColumnsWithoutMissing(changed, volumeRid);
+    const auto anyDisk = [&](auto&& test) {
+      const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
+      return std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
+        return disk.isUsable() && test(disk.past) && changed.plexNumberOnDisk(volume, disk.diskRid) != 0;
+      });
+    };
+    const bool isDoubted = trustsColumns || anyDisk([](const DiskPast& past) { return past.isOnlyDoubted; });
     bool lacksDisks = false;
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
@@ -167,7 +172,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
       return isRedundant ? changed.hasSource(volume) : changed.GetVolumeState(volume) == LdmVolumeState::Healthy;
     };
-    const bool wasReadable = isReadable(), lacksNewest = isRedundant && !lacksDisks && !wasReadable;
+    const bool wasReadable = !trustsColumns && isReadable(), lacksNewest = isRedundant && !lacksDisks && !wasReadable;
     const auto refuse = [&](std::uint32_t code) {
       // Where the group itself calls several columns old, it makes no difference which disks are there.
       if (!lacksNewest || lackColumns(changed.records, *changed.records.findRecordByRid(volumeRid)))
@@ -177,7 +182,9 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     };
     // What the doubted disk has would overwrite the others, which may be newer.
     if (isDoubted && lacksNewest) return refuse(ErrorCode::ldmVolumeFailed);
-    const bool isTrusted = trustDisksOf(changed, volumeRid);
+    // A store keeps no such word of a disk that was used apart, for nothing would tell whether it was again since.
+    const bool isKept = trustsColumns && !anyDisk([](const DiskPast& past) { return past.mayBeNewest; });
+    const bool isTrusted = trustDisksOf(changed, volumeRid) || isKept;
     const char* complaint = "ReactivateVolume: a disk stays stalled";
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
     // The disk may stay out for its other volumes. This one is read meanwhile.
