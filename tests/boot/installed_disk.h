@@ -54,6 +54,7 @@ struct RecoveryOptions {
 
 struct RecoveryOutcome : kel::BootReport {
   std::vector<Common::WString> systems, stoppedByGpt;
+  bool isTheirGptEmpty = false;
   Common::Error error;
   double bootSeconds = 0;  // of survey and commit
 

@@ -29,8 +29,8 @@ WString describeStartingSystems(const std::vector<WString>& systems) {
   return fillText(systems.size() == 1 ? Text::systemStartsFromThese : Text::systemsStartFromThese, listNames(systems));
 }
 
-WString describeSystemsStoppedByGpt(const std::vector<WString>& systems) {
-  return systems.empty() ? WString() : fillText(Text::stoppedByGpt, listNames(systems));
+WString describeSystemsStoppedByGpt(const std::vector<WString>& systems, bool isGptEmpty) {
+  return systems.empty() ? WString() : fillText(Text::stoppedByGpt, listNames(systems), isGptEmpty);
 }
 
 WString describeBootChanges(const kel::BootReport& report) {

@@ -54,7 +54,8 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
   const auto operations = LuProcessor::describeQueuedOperations();
   if (operations.size() < disks.size()) return {};
 
-  RecoveryPlan plan{.systems = survey.systems, .stoppedByGpt = survey.stoppedByGpt};
+  RecoveryPlan plan{
+      .systems = survey.systems, .stoppedByGpt = survey.stoppedByGpt, .isTheirGptEmpty = survey.isTheirGptEmpty};
   for (const LuProcessor::OperationTextLine& operation : operations) {
     plan.operations.push_back(operation.line.toWString());
   }

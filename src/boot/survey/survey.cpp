@@ -48,6 +48,11 @@ bool keepsEntriesOfLostGpt(const stddisk& disk) {
   return gpt && std::ranges::any_of(gpt->table->slots, &GptSlot::inUse);
 }
 
+bool hadEmptyGpt(const stddisk& disk) {
+  const DiskLayout& saved = disk.getLayout(savedLayout);
+  return saved.gpt() && saved.state.origin == TableOrigin::disk && !keepsEntriesOfLostGpt(disk);
+}
+
 void tellEngine(const Evidence& evidence) {
   for (const DiskPtr& view : all(evidence.computer()->getDisks())) {
     if (!evidence.isWritten(view)) continue;
@@ -72,8 +77,10 @@ void collect(Evidence& evidence) {
 /// Once the disks are as they will be: what was found may give one an MBR after all.
 void tellStopped(const std::vector<StoppedSystem>& stopped, Survey& survey) {
   for (const StoppedSystem& system : stopped) {
-    const bool hasGpt = findDiskByNumber(engineNumberOf(system.disk->getIdentifier()))->getLayout().gpt() != nullptr;
+    const stddisk& disk = *findDiskByNumber(engineNumberOf(system.disk->getIdentifier()));
+    const bool hasGpt = disk.getLayout().gpt() != nullptr;
     std::vector<Common::WString>& names = hasGpt ? survey.stoppedByGpt : survey.systems;
+    if (hasGpt) survey.isTheirGptEmpty = hadEmptyGpt(disk) && (names.empty() || survey.isTheirGptEmpty);
     if (std::ranges::count(names, system.name) == 0) names.push_back(system.name);
   }
 }
