@@ -132,7 +132,7 @@ RecoveryOutcome recover(const std::vector<InstalledDisk*>& disks, const Recovery
   const kel::Survey forSummary = kel::surveyQueuedPartitions();
   outcome.systems = forSummary.systems;
   outcome.stoppedByGpt = forSummary.stoppedByGpt;
-  outcome.isTheirGptEmpty = forSummary.isTheirGptEmpty;
+  outcome.diskWithEmptyGpt = forSummary.diskWithEmptyGpt;
   if (options.onlySurvey) return outcome;
 
   const auto begin = std::chrono::steady_clock::now();

@@ -54,7 +54,7 @@ struct RecoveryOptions {
 
 struct RecoveryOutcome : kel::BootReport {
   std::vector<Common::WString> systems, stoppedByGpt;
-  bool isTheirGptEmpty = false;
+  Common::WString diskWithEmptyGpt;
   Common::Error error;
   double bootSeconds = 0;  // of survey and commit
 

@@ -29,8 +29,9 @@ WString describeStartingSystems(const std::vector<WString>& systems) {
   return fillText(systems.size() == 1 ? Text::systemStartsFromThese : Text::systemsStartFromThese, listNames(systems));
 }
 
-WString describeSystemsStoppedByGpt(const std::vector<WString>& systems, bool isGptEmpty) {
-  return systems.empty() ? WString() : fillText(Text::stoppedByGpt, listNames(systems), isGptEmpty);
+WString describeSystemsStoppedByGpt(const std::vector<WString>& systems, const WString& diskWithEmptyGpt) {
+  if (systems.empty()) return {};
+  return fillText(Text::stoppedByGpt, listNames(systems), !diskWithEmptyGpt.empty(), escapeMarkup(diskWithEmptyGpt));
 }
 
 WString describeBootChanges(const kel::BootReport& report) {

@@ -5,7 +5,8 @@
 #include "boot/repair/boot_report.h"
 
 Common::WString describeStartingSystems(const std::vector<Common::WString>& systems);
-Common::WString describeSystemsStoppedByGpt(const std::vector<Common::WString>& systems, bool isGptEmpty);
+Common::WString describeSystemsStoppedByGpt(const std::vector<Common::WString>& systems,
+                                            const Common::WString& diskWithEmptyGpt);
 Common::WString describeBootChanges(const kel::BootReport& report);
 Common::WString describeBootNotes(const kel::BootReport& report);
 /// When all partitions are back, the first paragraph says that too.

@@ -55,7 +55,7 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
   if (operations.size() < disks.size()) return {};
 
   RecoveryPlan plan{
-      .systems = survey.systems, .stoppedByGpt = survey.stoppedByGpt, .isTheirGptEmpty = survey.isTheirGptEmpty};
+      .systems = survey.systems, .stoppedByGpt = survey.stoppedByGpt, .diskWithEmptyGpt = survey.diskWithEmptyGpt};
   for (const LuProcessor::OperationTextLine& operation : operations) {
     plan.operations.push_back(operation.line.toWString());
   }

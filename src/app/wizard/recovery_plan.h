@@ -20,7 +20,7 @@ struct RecoveryPlan {
   std::vector<Common::WString> operations;    // mark-up
   std::vector<Common::WString> systems;       // that start from these partitions
   std::vector<Common::WString> stoppedByGpt;  // that did until now
-  bool isTheirGptEmpty = false;               // without what comes back
+  Common::WString diskWithEmptyGpt;           // the one of all these, without what comes back
   struct NewTable {
     Common::WString disk;
     bool isGpt;

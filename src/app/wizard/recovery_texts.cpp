@@ -362,7 +362,7 @@ WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition
     missing.push_back(fillText(Text::partitionMissingInTable, escapeMarkup(one.disk), first, end));
   }
   return paragraphs({warnOfForeignBytes(plan), join(missing), join(copies),
-                     describeSystemsStoppedByGpt(plan.stoppedByGpt, plan.isTheirGptEmpty),
+                     describeSystemsStoppedByGpt(plan.stoppedByGpt, plan.diskWithEmptyGpt),
                      underHeading(Text::uncertainHeading, join(uncertain))});
 }
 

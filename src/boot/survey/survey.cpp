@@ -48,9 +48,12 @@ bool keepsEntriesOfLostGpt(const stddisk& disk) {
   return gpt && std::ranges::any_of(gpt->table->slots, &GptSlot::inUse);
 }
 
-bool hadEmptyGpt(const stddisk& disk) {
+/// Its device name, if so.
+Common::WString nameIfGptWasEmpty(const stddisk& disk) {
   const DiskLayout& saved = disk.getLayout(savedLayout);
-  return saved.gpt() && saved.state.origin == TableOrigin::disk && !keepsEntriesOfLostGpt(disk);
+  Common::WString name;
+  if (saved.gpt() && saved.state.origin == TableOrigin::disk && !keepsEntriesOfLostGpt(disk)) disk.getDeviceName(name);
+  return name;
 }
 
 void tellEngine(const Evidence& evidence) {
@@ -80,7 +83,10 @@ void tellStopped(const std::vector<StoppedSystem>& stopped, Survey& survey) {
     const stddisk& disk = *findDiskByNumber(engineNumberOf(system.disk->getIdentifier()));
     const bool hasGpt = disk.getLayout().gpt() != nullptr;
     std::vector<Common::WString>& names = hasGpt ? survey.stoppedByGpt : survey.systems;
-    if (hasGpt) survey.isTheirGptEmpty = hadEmptyGpt(disk) && (names.empty() || survey.isTheirGptEmpty);
+    if (hasGpt) {
+      const Common::WString device = nameIfGptWasEmpty(disk);
+      survey.diskWithEmptyGpt = names.empty() || survey.diskWithEmptyGpt == device ? device : Common::WString();
+    }
     if (std::ranges::count(names, system.name) == 0) names.push_back(system.name);
   }
 }

@@ -227,7 +227,7 @@ TEST(LoaderRoad, OnAGptTheLoaderOfABiosNeedsAPartitionFirstAndTheUserIsToldHowTo
     const RecoveryOutcome outcome = recover({&disk});
     EXPECT_THAT(outcome.systems, IsEmpty());
     EXPECT_THAT(outcome.stoppedByGpt, ElementsAre(u"Debian"));
-    EXPECT_TRUE(outcome.isTheirGptEmpty);
+    EXPECT_NE(outcome.diskWithEmptyGpt, u"");
     ASSERT_EQ(outcome.troubles.size(), 1u);
     const std::string advice = Common::toUtf8(outcome.troubles[0].text);
     EXPECT_THAT(advice, HasSubstr(room));
