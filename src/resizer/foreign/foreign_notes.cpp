@@ -334,8 +334,22 @@ std::uint64_t measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyt
   return 0;
 }
 
+/// The length of an XFS's first group in bytes, by the header behind the superblock; 0: it is gone, too.
+std::uint64_t readXfsGroupLength(Fdisk::SimpleDisk& disk) {
+  constexpr std::size_t blocks = 12;
+  constexpr std::uint64_t usualBlock = 4096;
+  const Superblock start{disk, Common::ByteView({}), 0};
+  for (const std::uint64_t place : {512, 4096}) {
+    const std::string header = start.readBehind(place);
+    if (!header.starts_with("XAGF\0\0\0\1\0\0\0\0"sv) || header.size() < pieceSize) continue;
+    return Common::ByteView(header.data(), pieceSize).at<be32>(blocks)->value() * usualBlock;
+  }
+  return 0;
+}
+
 /// If its root folder still tells when it was used, and the superblock of a group is left. The number of groups is
 /// mostly even, and often a multiple of 4, so that one begins near the disk's middle and one near its first quarter.
+/// Not so once the volume was enlarged.
 FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
   // The folder lies behind the first blocks, where the next stripe or the next room for 64 files begins.
   constexpr std::uint64_t firstFolder = 32 << 10, lastFolder = 1 << 20, mostGroupsInFront = 16;
@@ -348,7 +362,7 @@ FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
   if (lastUse == 0) return std::nullopt;
   constexpr std::uint64_t largestGroup = (std::uint64_t{1} << 40) - 4096;  // all have that on a disk of 4 TiB and more
   const std::uint64_t size = (disk.lastSector() + 1) * disk.sectorSize();
-  for (const std::uint64_t start : {size / 2, size / 4, largestGroup, 2 * largestGroup}) {
+  for (const std::uint64_t start : {size / 2, size / 4, largestGroup, 2 * largestGroup, readXfsGroupLength(disk)}) {
     const std::uint64_t last = (start + farthest) >> 20;
     for (std::uint64_t mebibyte = (start - std::min(start, farthest)) >> 20; mebibyte <= last; ++mebibyte) {
       const std::uint64_t length = measureXfsByGroupIn(disk, mebibyte) / disk.sectorSize();
