@@ -18,6 +18,9 @@ namespace resizer {
 
 namespace {
 
+/// Large volumes are aligned: some tools leave that in front of the tables. In bytes.
+constexpr std::uint64_t mostInFront = 4 << 20;
+
 /// Media, and marks that no chain has.
 bool beginsLikeFat32(std::string_view table) {
   constexpr std::string_view marks = "\xFF\xFF\xFF";
@@ -37,36 +40,44 @@ bool isTableOfPartition(std::string_view front, std::uint64_t table, std::uint64
   return false;
 }
 
-/// What a FAT32 had in sector 0 that has lost the copy with it, to a bad physical sector. Its two tables tell. Else
-/// empty.
-std::string rebuildFat32(Fdisk::SimpleDisk& disk) {
-  // Large volumes are aligned: some tools leave up to 4 MiB in front of the tables.
-  constexpr std::uint64_t farthest = 4 << 20, largestCluster = 128, mostRoundedUp = 256, compared = 8;
+/// Where the first table of a FAT32 begins that had the whole disk; 0: nowhere.
+std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
   const std::uint64_t first = std::max<std::uint64_t>(4096 / size, 1);
-  const std::string front = readSectors(disk, first * size, std::min(farthest, sectors * size) - first * size);
-  const auto isOfWholeDisk = [&](std::uint64_t place) {
-    return beginsLikeFat32(std::string_view(front).substr(place)) && !isTableOfPartition(front, place, size);
-  };
-  std::uint64_t table = 0;
-  while (table < front.size() && !isOfWholeDisk(table)) table += size;
-  if (table >= front.size() || sectors > UINT32_MAX) return {};
-  const std::string_view start = std::string_view(front).substr(table, compared);
-  const std::uint64_t reserved = first + table / size;
+  const std::string front = readSectors(disk, first * size, std::min(mostInFront, sectors * size) - first * size);
+  for (std::uint64_t table = 0; table < front.size(); table += size) {
+    if (beginsLikeFat32(std::string_view(front).substr(table)) && !isTableOfPartition(front, table, size))
+      return first + table / size;
+  }
+  return 0;
+}
+
+/// What a FAT32 had in sector 0 that has lost the copy with it, to a bad physical sector or a new GPT. That takes the
+/// start of the first table, too, so the second one tells. Else empty.
+std::string rebuildFat32(Fdisk::SimpleDisk& disk, std::uint64_t reserved) {
+  constexpr std::uint64_t largestCluster = 128, mostRoundedUp = 256;
+  constexpr std::uint16_t keepsOnlySecondTable = 0x81;
+  const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
+  if (reserved == 0 || reserved >= sectors || sectors > UINT32_MAX) return {};
   for (std::uint64_t cluster = 1; cluster <= largestCluster; cluster *= 2) {
     const std::uint64_t shortest = (sectors - reserved) * 4 / (cluster * size + 8);
     const std::string read = readSectors(disk, (reserved + shortest) * size, mostRoundedUp * size);
     for (std::uint64_t place = 0; place < read.size(); place += size) {
-      if (std::string_view(read).substr(place, compared) != start) continue;
+      if (!beginsLikeFat32(std::string_view(read).substr(place))) continue;
+      // The first table of a system partition is often there, and the root folders would have the same place.
+      const std::uint64_t second = (reserved + shortest) * size + place, distance = std::min(second, mostInFront);
+      const std::string front = readSectors(disk, second - distance, distance);
+      if (isTableOfPartition(front, front.size(), size)) break;
       Fat::BootSector boot{};
       boot.jump = 0xEB;
       boot.sectorSize = static_cast<std::uint16_t>(size);
       boot.clusterSectors = static_cast<std::uint8_t>(cluster);
       boot.reservedSectors = static_cast<std::uint16_t>(reserved);
       boot.tableCount = 2;
-      boot.media = static_cast<std::uint8_t>(start[0]);
+      boot.media = static_cast<std::uint8_t>(read[place]);
       boot.sectorCount = static_cast<std::uint32_t>(sectors);
       boot.fat32.tableSectors = static_cast<std::uint32_t>(shortest + place / size);
+      boot.fat32.flags = keepsOnlySecondTable;
       boot.fat32.rootCluster = 2;
       boot.signature = 0xAA55;
       std::string record(size, '\0');
@@ -98,7 +109,7 @@ std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::ui
 }  // namespace
 
 std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk) {
-  constexpr std::uint64_t usualFat32Copy = 6, exFatCopy = 12;
+  constexpr std::uint64_t usualFat32Copy = 6, exFatCopy = 12, usualReserved = 32;
   const std::pair<std::uint32_t, std::uint64_t> copies[] = {
       {FSType::ntfs, disk.lastSector()}, {FSType::fat32, usualFat32Copy}, {FSType::exFat, exFatCopy}};
   for (const auto& [type, place] : copies) {
@@ -109,8 +120,13 @@ std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::Simple
     if (!record.isValid() || record.backupSector(type) != place) continue;
     if (const auto volume = readWith(copy, type, disk)) return volume;
   }
-  const std::string rebuilt = rebuildFat32(disk);
-  return rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
+  const bool hasGpt = readSectors(disk, disk.sectorSize(), disk.sectorSize()).starts_with("EFI PART");
+  for (const std::uint64_t reserved : {hasGpt ? usualReserved : 0, findFirstTable(disk)}) {
+    const std::string rebuilt = rebuildFat32(disk, reserved);
+    const auto volume = rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
+    if (volume) return volume;
+  }
+  return std::nullopt;
 }
 
 }  // namespace resizer

@@ -660,6 +660,12 @@ const Case cases[] = {
      "dos",
      Sectors{},
      false},
+    {"AnOlderExt4UnderAWholeDiskFatThatGotAGpt",
+     {at(40, 50, oldExt4), at(0, 200, fat32), fileInFat(0, 1700000000), table("label: gpt")},
+     "40+50",
+     "gpt",
+     Sectors{},
+     false},
     {"AnImageInAPartitionOfAGptThatCameAfterAWholeDiskFat",
      {at(0, 200, fat32 + " -R 36"), fileInFat(0, 1700000000), table("label: gpt\\n40M,50M"), at(40, 50, oldExt4),
       zeroed(0, 1)},
@@ -2427,6 +2433,15 @@ TEST(WornOutDisks, AreNamedWhenTheyKeepNothing) {
     EXPECT_TRUE(queueChosenPartitions(search.finds));
     EXPECT_THAT(search.commit(), testing::StartsWith("failed"));
   }
+}
+
+/// Its first table lies where a FAT32 of the whole disk would have the second one.
+TEST(SystemPartitions, PassForNoFatOfTheWholeDisk) {
+  DiskImage disk(1024 * MiB);
+  build(disk, {at(1, 512, "mkfs.fat -F 32"), fileInFat(1, 1700000000), at(513, 100, oldExt4), table("label: gpt")});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_EQ(describe(search), "1+512 513+100");
+  EXPECT_TRUE(queueChosenPartitions(search.finds));
 }
 
 TEST(RestoredTypes, Fat32OfTodayIsAddressedBySectors) {
