@@ -2080,28 +2080,33 @@ TEST_F(GroupWithAPast, TakesWhatADoubtedDiskHasOfAVolumeOnlyWhereTheUserSaysSo) 
 }
 
 TEST_F(GroupWithAPast, TakesTheColumnsOfADiskThatWasAwayOnlyForTheRaid5OfWhichTheUserSaysSo) {
-  makeGroup(3);
-  const Volume raids[] = {make(LdmVolType::Raid5, 512, {1, 2, 3}), make(LdmVolType::Raid5, 512, {1, 2, 3})};
-  const auto expectStates = [&](LdmVolumeState first, LdmVolumeState second) {
-    EXPECT_EQ(stateOf(raids[0]), first);
-    EXPECT_EQ(stateOf(raids[1]), second);
-  };
-  keepOnly({1});
-  store(1);
-  disks.putBack(2);
-  expectStates(LdmVolumeState::Failed, LdmVolumeState::Failed);
-  reactivate(raids[0]);
-  expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::Failed);
-  store(1);
-  expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::Failed);
-  keepOnly({1, 3});  // of this one nobody has spoken
-  expectStates(LdmVolumeState::Failed, LdmVolumeState::Failed);
-  keepOnly({1, 2});
-  reactivate(raids[1]);
-  expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::FailedRedundancy);
-  disks.putBack(3);
-  for (const Volume& raid : raids) reactivate(raid);
-  expectStates(LdmVolumeState::Healthy, LdmVolumeState::Healthy);
+  for (const bool wasUsedApart : {false, true}) {
+    SCOPED_TRACE(wasUsedApart);
+    makeGroup(3);
+    const Volume raids[] = {make(LdmVolType::Raid5, 512, {1, 2, 3}), make(LdmVolType::Raid5, 512, {1, 2, 3})};
+    const auto expectStates = [&](LdmVolumeState first, LdmVolumeState second) {
+      EXPECT_EQ(stateOf(raids[0]), first);
+      EXPECT_EQ(stateOf(raids[1]), second);
+    };
+    keepOnly({2});
+    if (wasUsedApart) store(2);
+    keepOnly({1});
+    store(1);
+    disks.putBack(2);
+    expectStates(LdmVolumeState::Failed, LdmVolumeState::Failed);
+    reactivate(raids[0]);
+    expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::Failed);
+    store(1);
+    expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::Failed);
+    keepOnly({1, 3});  // of this one nobody has spoken
+    expectStates(LdmVolumeState::Failed, LdmVolumeState::Failed);
+    keepOnly({1, 2});
+    reactivate(raids[1]);
+    expectStates(LdmVolumeState::FailedRedundancy, LdmVolumeState::FailedRedundancy);
+    disks.putBack(3);
+    for (const Volume& raid : raids) reactivate(raid);
+    expectStates(LdmVolumeState::Healthy, LdmVolumeState::Healthy);
+  }
 }
 
 TEST_F(GroupWithAPast, BringsNoHalfOfAMirrorBackOfWhichOneDiskWasPutBackToAnOldState) {

@@ -341,13 +341,12 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     for (const Vblk* piece : group.records.childrenOf(*known)) {
       const Vblk* plex = group.records.parentOf(*piece);
       const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
-      if (!volume || (past.mayBeNewest && group.isRedundant(*volume))) continue;
       const bool isNewer = commitIdOf(*piece) > own.vmdb.committedLogId.value();
-      if (!isNewer || !isTrusted(group.records, *piece->as<SubdiskFields>())) continue;
+      if (!volume || !isNewer || !isTrusted(group.records, *piece->as<SubdiskFields>())) continue;
       const RecordGuid& guid = volume->as<VolumeFields>()->GUID;
-      if (past.isOfOtherTime) past.trustedVolumes.insert(guid);
+      if (past.isOfOtherTime && !(past.mayBeNewest && group.isRedundant(*volume))) past.trustedVolumes.insert(guid);
       // See trustColumnsWithoutMissing (reactivate).
-      const bool isParity = hasParity(group.volumeTypeOf(*volume));
+      const bool isParity = hasParity(group.volumeTypeOf(*volume)) && !past.mayBeOlderFor(guid);
       if (isParity && std::ranges::any_of(group.records.piecesOf(*volume), isMissing)) past.judgedVolumes.insert(guid);
     }
   }

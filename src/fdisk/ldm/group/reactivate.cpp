@@ -147,13 +147,11 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     // Without the missing ones, too, the user may say that a doubted disk is good.
     const bool trustsColumns = trustColumnsWithoutMissing(changed, volumeRid);
-    const auto anyDisk = [&](auto&& test) {
-      const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
-      return std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
-        return disk.isUsable() && test(disk.past) && changed.plexNumberOnDisk(volume, disk.diskRid) != 0;
-      });
-    };
-    const bool isDoubted = trustsColumns || anyDisk([](const DiskPast& past) { return past.isOnlyDoubted; });
+    const bool isDoubted =
+        trustsColumns || std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
+          return disk.isUsable() && disk.past.isOnlyDoubted &&
+                 changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
+        });
     bool lacksDisks = false;
     for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
@@ -182,9 +180,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     };
     // What the doubted disk has would overwrite the others, which may be newer.
     if (isDoubted && lacksNewest) return refuse(ErrorCode::ldmVolumeFailed);
-    // A store keeps no such word of a disk that was used apart, for nothing would tell whether it was again since.
-    const bool isKept = trustsColumns && !anyDisk([](const DiskPast& past) { return past.mayBeNewest; });
-    const bool isTrusted = trustDisksOf(changed, volumeRid) || isKept;
+    const bool isTrusted = trustDisksOf(changed, volumeRid) || trustsColumns;
     const char* complaint = "ReactivateVolume: a disk stays stalled";
     Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
     // The disk may stay out for its other volumes. This one is read meanwhile.
