@@ -65,6 +65,8 @@ struct DiskPast {
   /// of the disks. The group may have deleted them, or the disk was used apart. Of one whose other disks came back in
   /// an older state, only what this disk has.
   Records ownVolumes;
+  /// Those that have no room, for the group has something else in their place.
+  std::set<RecordGuid> crowdedVolumes;
   /// Volumes that lie on this disk alone, for the group as well, and have grown while it was used apart: likewise.
   Records grownVolumes;
   /// Not all that it has of its own can be taken from ownVolumes: something else lies in the place of a volume by now,

@@ -85,6 +85,7 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   // Nor do they take a layout that is none.
   const bool isWhole = hasRoom && knowsAll && alone.isLayoutSound(*own.parentOf(plex));
   past.mayHoldMore |= !isWhole;
+  if (!hasRoom) past.crowdedVolumes.insert(own.parentOf(plex)->as<VolumeFields>()->GUID);
   if (!isWhole) return;
   for (const Vblk& record : alone.records) past.ownVolumes.add(record);
 }
@@ -269,8 +270,8 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
     // After a store of both, either half may be the good one.
     const bool isNewer = disk.lastStore > lastStore || (disk.lastStore == lastStore && knowsItself);
     const bool wasUsedSince = disk.diskType == LdmDiskType::Stalled && isNewer;
-    if (wasUsedSince && !older.contains(disk.diskRid) && disk.past.ownVolumes.findVolumeByGuid(guid))
-      others.insert(disk.diskRid);
+    const bool hasIt = disk.past.ownVolumes.findVolumeByGuid(guid) || disk.past.crowdedVolumes.contains(guid);
+    if (wasUsedSince && !older.contains(disk.diskRid) && hasIt) others.insert(disk.diskRid);
   }
   if (others.empty()) return {};
   older.merge(others);
