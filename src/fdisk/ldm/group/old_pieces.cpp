@@ -212,7 +212,7 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     const bool isElsewhere = !hasParity(group.volumeTypeOf(*known)) && !mayBeWrittenUnnoted(own, volume) &&
                              mayBeWrittenElsewhere(group, own.records, volume);
     std::set<std::uint64_t> doubted, newer;
-    bool hasGood = false, agrees = hasOld && !hasParity(group.volumeTypeOf(*known));
+    bool hasGood = false, agrees = !hasParity(group.volumeTypeOf(*known));
     for (const Vblk* piece : group.records.piecesOf(*known)) {
       const auto& place = *piece->as<SubdiskFields>();
       const Vblk* there = findThere(place);
@@ -223,8 +223,9 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
       if (!isNewer) agrees &= isDoubted == isOldPiece(group.records, *piece);
       if (isDoubted) (isNewer ? newer : doubted).insert(piece->rid);
     }
-    // A half that was made since then is a copy of a good one, if the group already knew which are old.
-    if (!agrees) doubted.merge(newer);
+    // A half that was made since then is a copy of a good one, if the group already knew which of the others are old.
+    const bool knowsOthers = hasOld || hasGood;
+    if (!agrees || !knowsOthers) doubted.merge(newer);
     // Where the group has none of the good ones, they come back as a volume of their own. Where there are none at all,
     // what others still take for good is old, too.
     if (hasGood || hasOnlyOldHalves(own.records, volume)) old.merge(doubted);
