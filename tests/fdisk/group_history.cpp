@@ -570,7 +570,9 @@ void History::changeGroup(const Step& step) {
     return;
   }
   Volume& volume = volumes.at(step.volume);
-  if (step.act == Act::remove) {
+  // After a cut that left no trace, nobody knows of the change.
+  const bool isStored = isDone || stampOf(present) != known.store;
+  if (step.act == Act::remove && isStored) {
     volume.newest.clear();
     if (stampOf(present) != known.store) volume.deletion = stampOf(present);
   }
@@ -584,8 +586,6 @@ void History::changeGroup(const Step& step) {
     for (Version& version : volume.versions) version.length = std::min(version.length, step.size);
   }
   // Who takes a half off a mirror that can't be read, or gives up the newest one while it is missing, wants the other.
-  // After a cut that left no trace, nobody knows of it.
-  const bool isStored = isDone || stampOf(present) != known.store;
   const bool picks = isStored && !volume.newest.empty() &&  // where it was deleted, its old data are nobody's
                      (!wasHere[step.volume] || !isReadable(wasShown.at(step.volume)));
   if (step.act == Act::unmirror && picks) {

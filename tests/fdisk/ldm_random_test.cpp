@@ -825,7 +825,22 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::create, 3, {1}, unit, LdmVolType::Simple},
                         {Act::take, 0, {3}}},
                        1,
-                       LdmVolumeState::FailedRedundancy}};
+                       LdmVolumeState::FailedRedundancy},
+                      {"TheLastHalfOfAMirrorWhoseDeletionWasCutOffBeforeTheRemovedOneWasWritten",
+                       3,
+                       {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                        {Act::take, 0, {2}},
+                        {Act::unmirror, 1, {0}},
+                        {.act = Act::remove, .volume = 1, .writes = 5},
+                        {Act::swap},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::take, 0, {1}},
+                        {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {1}},
+                        {Act::putBack, 0, {2}}},
+                       1,
+                       LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });
