@@ -745,6 +745,19 @@ void History::settle() {
       if (volumes[number].deletion != 0 && !isReadable(volume)) attempt({Act::remove, number});
     }
   };
+  // Where something else lies in its place by now, it only shows without the disks that have deleted it.
+  const auto deleteHidden = [&](unsigned disk) {
+    const std::map<unsigned, LdmLocation> others = shown;
+    Slots away;
+    for (const unsigned other : members) {
+      if (slots_[other].stamp != slots_[disk].stamp) away.insert(other);
+    }
+    for (const unsigned other : away) attempt({Act::take, 0, {other}});
+    for (const auto& [number, volume] : std::map(shown)) {
+      if (volumes[number].deletion != 0 && !others.contains(number)) attempt({Act::remove, number});
+    }
+    for (const unsigned other : away) attempt({Act::putBack, 0, {other}});
+  };
   for (const auto& [number, volume] : std::map(shown)) {
     if (!isRedundant(volume.volumeType) || isHealthy(volume) || volumes[number].newest.empty()) continue;
     if (picked.contains(number)) continue;
@@ -764,9 +777,12 @@ void History::settle() {
       if (std::ranges::any_of(usable_[number], isOnDisk)) attempt({Act::reactivate, number});
     }
     deleteAgain();
-    if (!create()) {
-      throw Failure{"refused without need", "disk " + std::to_string(disk) + " doesn't take a new volume"};
+    if (create()) continue;
+    if (unnoted_.contains(slots_[disk].stamp)) {
+      deleteHidden(disk);
+      if (create()) return settleApart();
     }
+    throw Failure{"refused without need", "disk " + std::to_string(disk) + " doesn't take a new volume"};
   }
   // What is healthy after a change can do without any disk.
   const std::map<unsigned, LdmLocation> before = shown;

@@ -866,7 +866,19 @@ TEST(GroupHistory, TakesDisksBackThatAnotherSystemUsedBeforeTheirVolumesWereDele
                                           {Act::take, 0, {1}},
                                           {Act::create, 3, {3, 4}, unit, LdmVolType::Mirrored},
                                           {Act::putBack, 0, {2}},
-                                          byOther({Act::create, 4, {2}, unit, LdmVolType::Simple})}};
+                                          byOther({Act::create, 4, {2}, unit, LdmVolType::Simple})},
+                                         // A new volume lies in the place of the deleted one.
+                                         {{Act::create, 1, {1, 2, 4}, unit, LdmVolType::Raid5},
+                                          {Act::take, 0, {2}},
+                                          {Act::write, 1},
+                                          {Act::take, 0, {3}},
+                                          {Act::putBack, 0, {2}},
+                                          byOther({Act::write, 1}),
+                                          {Act::take, 0, {1}},
+                                          {Act::take, 0, {4}},
+                                          byOther({Act::remove, 1}),
+                                          {Act::putBack, 0, {3}},
+                                          {Act::create, 2, {2, 3}, 3 * unit, LdmVolType::Mirrored}}};
   for (const std::vector<Step>& steps : histories) {
     const unsigned disks = &steps == histories ? 3 : 4;
     std::vector<Step> all = steps;
