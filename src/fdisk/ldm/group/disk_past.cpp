@@ -310,7 +310,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     // missing (noteStoresOfPartners in returned_disks).
     const auto isNamed = [&](std::uint64_t store) { return own.records.tellDisksOf(store); };
     // All disks of that store may have had others since. Then both databases name a later one, which has the same
-    // number on different disks. What other systems give each disk is a number of its own.
+    // number on different disks. What other systems give each disk is a number of its own. Of a disk that was cleared,
+    // the group has forgotten that store, and any later one says nothing.
     const auto knowsLaterStore = [&](const Vblk& record) {
       const auto* other = record.as<DiskFields>();
       return other && other->LogId > asKnown.LogId && std::ranges::any_of(own.records, [&](const Vblk& then) {
@@ -319,7 +320,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
              });
     };
     const bool namesLastStore = isNamed(asKnown.LogId) || isNamed(asKnown.LogId - 1) || isNamed(asKnown.LogId + 1) ||
-                                std::ranges::any_of(group.records, knowsLaterStore);
+                                (asKnown.LogId != 0 && std::ranges::any_of(group.records, knowsLaterStore));
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !namesLastStore);
     // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
