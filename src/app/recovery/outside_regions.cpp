@@ -17,15 +17,6 @@ static void lookBefore(stddisk& disk, std::uint64_t end, const resizer::SearchSt
   resizer::noteForeignVolumes(disk, first, end, *search.notes, search.cancelFlag);
 }
 
-/// Some RAIDs have their mark at the end of the partition, where a quick search comes by only behind a volume.
-static void lookIntoLostEntries(stddisk& disk, const resizer::SearchState& search) {
-  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
-  if (!asRead.gpt() || asRead.state.origin != TableOrigin::planned) return;
-  for (const GptSlot& entry : asRead.gpt()->table->slots) {
-    if (entry.inUse) lookBefore(disk, std::min(entry.last, disk.lastSector()) + 1, search);
-  }
-}
-
 /// Answers the volumes that are longer than their partition.
 static std::vector<FoundPartition> lookIntoPartitions(stddisk& disk, const std::vector<FoundPartition>& finds,
                                                       const resizer::SearchState& search) {
@@ -96,7 +87,6 @@ std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<
                                                const resizer::SearchState& search) {
   lookBefore(disk, reachOfSignatures(disk), search);
   lookBefore(disk, disk.lastSector() + 1, search);
-  lookIntoLostEntries(disk, search);
   const bool hasPartitions = disk.getLayout(layoutAsRead).state.origin != TableOrigin::planned;
   search.notes->examineWholeDisk(disk, hasPartitions);
   std::vector<FoundPartition> covered = lookIntoPartitions(disk, finds, search);
@@ -109,6 +99,18 @@ void lookAtEnds(stddisk& disk, const SearchRegion& region, const resizer::Search
   lookBefore(disk, region.first + reachOfSignatures(disk), search);
   search.notes->examineNextBoundary(disk, region.first);
   lookBefore(disk, region.first + region.count, search);
+}
+
+void lookIntoLostEntries(stddisk& disk, const std::vector<FoundPartition>& finds, const resizer::SearchState& search) {
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
+  if (!asRead.gpt() || asRead.state.origin != TableOrigin::planned) return;
+  for (const GptSlot& entry : asRead.gpt()->table->slots) {
+    const std::uint64_t last = std::min(entry.last, disk.lastSector());
+    const auto liesOverEnd = [&](const FoundPartition& find) {
+      return find.disk == disk.getNumber() && find.start <= last && last < find.volumeEnd();
+    };
+    if (entry.inUse && std::ranges::none_of(finds, liesOverEnd)) lookBefore(disk, last + 1, search);
+  }
 }
 
 void lookAround(stddisk& disk, const FoundPartition& found, resizer::ForeignNotes& notes) {

@@ -2435,6 +2435,16 @@ TEST(WornOutDisks, AreNamedWhenTheyKeepNothing) {
   }
 }
 
+/// A quick search doesn't see their marks, which would raise a question about what lies over them.
+TEST(HalfMirrorsOfAnOlderGpt, CastNoDoubtOnANewerVolume) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n1M,60M\\n61M,80M"), raidMember(MiB, 60 * MiB, "1.0", 9),
+               raidMember(61 * MiB, 80 * MiB, "1.0", 9), emptyTable, at(1, 198, ext4), zeroed(0, 1)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_EQ(describe(search), "1+198");
+  EXPECT_TRUE(queueChosenPartitions(search.finds));
+}
+
 /// Its first table lies where a FAT32 of the whole disk would have the second one.
 TEST(SystemPartitions, PassForNoFatOfTheWholeDisk) {
   DiskImage disk(1024 * MiB);
