@@ -40,14 +40,17 @@ bool isTableOfPartition(std::string_view front, std::uint64_t table, std::uint64
   return false;
 }
 
-/// Where the first table of a FAT32 begins that had the whole disk; 0: nowhere.
+/// Where the first table of a FAT32 begins that had the whole disk; 0: nowhere. Behind the boot record of any volume,
+/// it is that of a partition: formatting one anew as exFAT or NTFS may leave the old tables whole.
 std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
   const std::uint64_t first = std::max<std::uint64_t>(4096 / size, 1);
   const std::string front = readSectors(disk, first * size, std::min(mostInFront, sectors * size) - first * size);
   for (std::uint64_t table = 0; table < front.size(); table += size) {
-    if (beginsLikeFat32(std::string_view(front).substr(table)) && !isTableOfPartition(front, table, size))
-      return first + table / size;
+    Fat::BootSector boot;
+    std::memcpy(&boot, &front[table], sizeof boot);
+    if (boot.isSigned()) return 0;
+    if (beginsLikeFat32(std::string_view(front).substr(table))) return first + table / size;
   }
   return 0;
 }

@@ -109,8 +109,8 @@ Step fileInFat(std::uint64_t firstMiB, std::uint64_t time) {
                std::to_string(firstMiB) + "M $disk.f ::file; rm $disk.f");
 }
 
-/// An empty file that was made now, in the root folder of the exFAT that begins there.
-Step fileInExFat(std::uint64_t first) {
+/// An empty file that was made now or then, in the root folder of the exFAT that begins there.
+Step fileInExFat(std::uint64_t first, std::uint64_t time = std::time(nullptr)) {
   return [=](DiskImage& disk) {
     const std::vector<std::byte> boot = disk.sector(first);
     const auto number = [&](std::size_t place) {
@@ -120,10 +120,10 @@ Step fileInExFat(std::uint64_t first) {
     std::vector<std::byte> entries = disk.sector(root);
     std::size_t place = 0;
     while (entries[place] != std::byte{0}) place += 32;
-    const auto now = resizer::Fat::toDosDateTime(static_cast<std::uint64_t>(std::time(nullptr)) * 1000).value();
+    const auto made = resizer::Fat::toDosDateTime(time * 1000).value();
     entries[place] = std::byte{0x85};
-    std::memcpy(&entries[place + 8], &now.time, sizeof now.time);
-    std::memcpy(&entries[place + 10], &now.date, sizeof now.date);
+    std::memcpy(&entries[place + 8], &made.time, sizeof made.time);
+    std::memcpy(&entries[place + 10], &made.date, sizeof made.date);
     disk.setSector(root, entries);
   };
 }
@@ -2442,6 +2442,18 @@ TEST(HalfMirrorsOfAnOlderGpt, CastNoDoubtOnANewerVolume) {
                raidMember(61 * MiB, 80 * MiB, "1.0", 9), emptyTable, at(1, 198, ext4), zeroed(0, 1)});
   SearchedDisk search(disk.path(), undelete_class::quick);
   EXPECT_EQ(describe(search), "1+198");
+  EXPECT_TRUE(queueChosenPartitions(search.finds));
+}
+
+/// Windows leaves the tables of the older FAT32 whole, and writes nothing where other tools fill sectors with 0xFF.
+TEST(ReformattedSticks, PassForNoFatOfTheWholeDisk) {
+  DiskImage disk(8192 * MiB);
+  build(disk, {at(1, 8191, "mkfs.fat -F 32"), fileInFat(1, 1700000000)});
+  const std::vector<std::byte> oldTable = disk.sector(MiB + 32);
+  build(disk, {at(1, 8190, exFat), fileInExFat(MiB, 1500000000), zeroed(MiB + 9, 1), zeroed(MiB + 21, 1)});
+  disk.setSector(MiB + 32, oldTable);
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_EQ(describe(search), "1+8190");
   EXPECT_TRUE(queueChosenPartitions(search.finds));
 }
 
