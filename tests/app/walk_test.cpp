@@ -101,8 +101,10 @@ TEST_F(WithoutRights, TheWelcomePageStaysAndAsksAgain) {
   see("Salvadex isn't allowed to read your disks");
   EXPECT_EQ(folder_.contents("asked"), "asked\n");
   press("Next");
-  see("Salvadex isn't allowed to read your disks");
+  see("the right password wasn't entered, or your system couldn't ask for it");
   EXPECT_EQ(folder_.contents("asked"), "asked\nasked\n");
+  press("OK");
+  see("Salvadex isn't allowed to read your disks");
   press("Cancel");
   seeEnd();
 }

@@ -114,6 +114,7 @@ int recover_wizard::askForRights() {
     return END;
   }
   show(PLACEMENT_SCREEN);
+  Box::show({.owner = this, .flags = Box::kindWarning, .text = describeRefusedRights(), .buttons = Box::buttonOk});
   return STAY;
 }
 

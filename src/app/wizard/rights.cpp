@@ -46,6 +46,11 @@ class DisplayForRoot {
 std::string programPath() { return std::filesystem::read_symlink("/proc/self/exe"); }
 bool isInstalled(const std::string& program) { return program.starts_with("/usr/"); }
 
+Common::WString fillInProgram(TextId text) {
+  const std::string program = programPath();
+  return fillText(text, isInstalled(program) ? u"salvadex" : escapeMarkup(Common::fromUtf8(program)));
+}
+
 }  // namespace
 
 bool needsRights() { return geteuid() != 0 && !std::getenv("SALVADEX_DISKS"); }
@@ -81,10 +86,8 @@ std::optional<int> runWithRights() {
   return code;
 }
 
-Common::WString describeMissingRights() {
-  const std::string program = programPath();
-  return fillText(Text::noRights, isInstalled(program) ? u"salvadex" : escapeMarkup(Common::fromUtf8(program)));
-}
+Common::WString describeMissingRights() { return fillInProgram(Text::noRights); }
+Common::WString describeRefusedRights() { return fillInProgram(Text::rightsNotGiven); }
 
 void takeHandedSettings(int& argc, char** argv) {
   int kept = 1;

@@ -14,6 +14,8 @@ std::optional<int> runWithRights();
 
 /// Mark-up that says what the user can do without them.
 Common::WString describeMissingRights();
+/// The same when runWithRights() has just answered nothing.
+Common::WString describeRefusedRights();
 
 /// Takes the settings of the user's desktop over that runWithRights() handed on. Call it first of all.
 void takeHandedSettings(int& argc, char** argv);
