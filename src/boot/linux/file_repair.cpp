@@ -204,8 +204,10 @@ void FileRepair::reportLeftOut(const PartitionPtr& root, const FstabEntry& entry
   // In the same words as for the loader that lies there: the user has one thing to do.
   if (mountsEsp(entry) && kel::hasCoveredEsp(root->getDisk()))
     return run_.reportTrouble(systemOn(root), makeError(kel::BootError::advice, Text::efiPartitionIsCovered));
-  const Error advice =
-      makeError(kel::BootError::advice, Text::restoreOrTakeOut, {Common::toUtf8(root->getSecondName()), entry.file});
+  const bool isSwap = entry.vfstype == "swap";
+  const Error advice = makeError(kel::BootError::advice, Text::restoreOrTakeOut,
+                                 {Common::toUtf8(root->getSecondName()), isSwap ? entry.spec : entry.file});
+  if (isSwap) return note(root, WString(catalogueTexts[Text::fstabAwaitsLeftOutSwap]) + u' ' + advice.describe());
   run_.reportTrouble(
       systemOn(root),
       makeError(RetargetError::noPartitionForName, Text::fstabNeedsLeftOut, {entry.file}).setCause(advice));

@@ -14,12 +14,13 @@ namespace {
 using Common::Error;
 using kel::PartitionPtr;
 
-/// A swap area that is missing only delays it.
-bool stopsTheStart(const FstabEntry& entry) {
+bool isAwaited(const FstabEntry& entry) {
   constexpr const char* waiving[] = {"nofail", "noauto", "x-systemd.automount"};
-  return entry.vfstype != "swap" &&
-         std::ranges::none_of(waiving, [&](const char* option) { return hasMountOption(entry, option); });
+  return std::ranges::none_of(waiving, [&](const char* option) { return hasMountOption(entry, option); });
 }
+
+/// A swap area that is missing only delays it.
+bool stopsTheStart(const FstabEntry& entry) { return entry.vfstype != "swap" && isAwaited(entry); }
 
 /// A verdict of the contents alone is overruled by a GUID that another system has told of.
 std::vector<Verdict> judge(const FileRepair& repair, const LinuxSystem& system) {
@@ -47,7 +48,7 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
     repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesHeir], {entry.spec, entry.file}));
   } else if (stopsTheStart(entry) && (verdict.wasRemoved || repair.systems.namesRemoved(entry.spec))) {
     repair.note(root, formatMessage(catalogueTexts[Text::fstabNamesRemoved], {entry.spec, entry.file}));
-  } else if (entry.file != "/" && stopsTheStart(entry) && repair.isLeftOut(entry, verdict)) {
+  } else if (entry.file != "/" && isAwaited(entry) && repair.isLeftOut(entry, verdict)) {
     repair.reportLeftOut(root, entry);
   } else if (verdict.isDead) {
     const TextId text = entry.passno ? Text::checkedEntryNotFound : Text::noPartitionForName;

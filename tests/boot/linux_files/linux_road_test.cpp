@@ -296,11 +296,13 @@ TEST(LinuxRoad, TheUserLearnsWhichNameOfADeletedPartitionIsAnothersNow) {
   EXPECT_EQ(disk.readExt(5, "etc/fstab"), fstabWith("6"));
 }
 
-TEST(LinuxRoad, AFolderWhoseVolumeStaysLostMayKeepTheSystemFromStarting) {
+TEST(LinuxRoad, AVolumeThatStaysLostMayKeepTheSystemFromStartingAndASwapAreaDelaysIt) {
   RootDisk disk("label: gpt\n,8M\n,4M\n");
   disk.fillExt(2, "/home");
   const std::string home = "UUID=" + disk.uuid(2), troubled = "Testix 1: .* requires the partition for /home, .*";
-  const std::pair<std::string, std::string> cases[] = {
+  const struct {
+    std::string line, trouble, note = "";
+  } cases[] = {
       {home + " /home ext4 defaults 0 2", troubled},
       {"LABEL=users /home ext4 defaults 0 2", troubled},
       {"PARTUUID=" + partUuidOf(disk.was(2)) + " /home ext4 defaults 0 2", troubled},
@@ -310,8 +312,12 @@ TEST(LinuxRoad, AFolderWhoseVolumeStaysLostMayKeepTheSystemFromStarting) {
       {home + " /home ext4 defaults,nofail 0 2", ""},
       {home + " /home ext4 x-systemd.automount 0 2", ""},
       {"UUID=5a1ade00-0000-4000-8000-00000000000f /home ext4 defaults 0 2", ""},  // perhaps on another disk, or an LVM
+      {home + " none swap sw 0 0", "", "Testix 1: Its swap partition isn't restored.* the line for " + home + "\\."},
+      {home + " none swap sw,nofail 0 0", ""},
+      {"UUID=5a1ade00-0000-4000-8000-00000000000f none swap sw 0 0", ""},
+      {"/dev/mapper/users none swap sw 0 0", ""},
   };
-  for (const auto& [line, trouble] : cases) {
+  for (const auto& [line, trouble, note] : cases) {
     SCOPED_TRACE(line);
     disk.fillRoot(1, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n" + line + '\n'}});
     disk.wipeTables();
@@ -320,6 +326,8 @@ TEST(LinuxRoad, AFolderWhoseVolumeStaysLostMayKeepTheSystemFromStarting) {
         {.leftOut = {disk.was(2).start}, .leftOutVolumes = {{disk.uuid(2), "users", firstDisk, disk.was(2).start}}});
     const auto troubles = outcome.lines(outcome.troubles);
     EXPECT_THAT(troubles.empty() ? "" : troubles.front(), MatchesRegex(trouble));
+    const auto notes = outcome.lines(outcome.notes);
+    EXPECT_THAT(notes.empty() ? "" : notes.front(), MatchesRegex(note));
   }
 }
 
