@@ -43,14 +43,19 @@ bool isTableOfPartition(std::string_view front, std::uint64_t table, std::uint64
 /// Where the first table of a FAT32 begins that had the whole disk; 0: nowhere. Behind the boot record of any volume,
 /// it is that of a partition: formatting one anew as exFAT or NTFS may leave the old tables whole.
 std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
+  constexpr std::uint64_t pieceSize = 64 << 10;  // one large buffer would cost more time than the reading
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
-  const std::uint64_t first = std::max<std::uint64_t>(4096 / size, 1);
-  const std::string front = readSectors(disk, first * size, std::min(mostInFront, sectors * size) - first * size);
-  for (std::uint64_t table = 0; table < front.size(); table += size) {
-    Fat::BootSector boot;
-    std::memcpy(&boot, &front[table], sizeof boot);
-    if (boot.isSigned()) return 0;
-    if (beginsLikeFat32(std::string_view(front).substr(table))) return first + table / size;
+  const std::uint64_t end = std::min(mostInFront, sectors * size);
+  std::string piece;
+  for (std::uint64_t place = std::max<std::uint64_t>(4096, size); place < end; place += piece.size()) {
+    piece = readSectors(disk, place, std::min(pieceSize, end - place));
+    if (piece.empty()) return 0;
+    for (std::uint64_t table = 0; table < piece.size(); table += size) {
+      Fat::BootSector boot;
+      std::memcpy(&boot, &piece[table], sizeof boot);
+      if (boot.isSigned()) return 0;
+      if (beginsLikeFat32(std::string_view(piece).substr(table))) return (place + table) / size;
+    }
   }
   return 0;
 }
