@@ -7,6 +7,7 @@
 #include <string_view>
 #include <utility>
 
+#include "common/rounding.h"
 #include "resizer/fat/layout.h"
 #include "resizer/file_finder.h"
 #include "resizer/foreign/read_sectors.h"
@@ -60,6 +61,32 @@ std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
   return 0;
 }
 
+struct Fat32Tables {
+  std::uint64_t length;  // in sectors
+  std::uint8_t count;
+  std::uint16_t flags;
+  char media;
+};
+
+std::string makeFat32Record(const Fdisk::SimpleDisk& disk, std::uint64_t reserved, std::uint64_t cluster,
+                            const Fat32Tables& tables) {
+  Fat::BootSector boot{};
+  boot.jump = 0xEB;
+  boot.sectorSize = static_cast<std::uint16_t>(disk.sectorSize());
+  boot.clusterSectors = static_cast<std::uint8_t>(cluster);
+  boot.reservedSectors = static_cast<std::uint16_t>(reserved);
+  boot.tableCount = tables.count;
+  boot.media = static_cast<std::uint8_t>(tables.media);
+  boot.sectorCount = static_cast<std::uint32_t>(disk.lastSector() + 1);
+  boot.fat32.tableSectors = static_cast<std::uint32_t>(tables.length);
+  boot.fat32.flags = tables.flags;
+  boot.fat32.rootCluster = 2;
+  boot.signature = 0xAA55;
+  std::string record(disk.sectorSize(), '\0');
+  std::memcpy(record.data(), &boot, sizeof boot);
+  return record;
+}
+
 /// What a FAT32 had in sector 0 that has lost the copy with it, to a bad physical sector or a new GPT. That takes the
 /// start of the first table, too, so the second one tells. Else empty.
 std::string rebuildFat32(Fdisk::SimpleDisk& disk, std::uint64_t reserved) {
@@ -76,22 +103,35 @@ std::string rebuildFat32(Fdisk::SimpleDisk& disk, std::uint64_t reserved) {
       const std::uint64_t second = (reserved + shortest) * size + place, distance = std::min(second, mostInFront);
       const std::string front = readSectors(disk, second - distance, distance);
       if (isTableOfPartition(front, front.size(), size)) break;
-      Fat::BootSector boot{};
-      boot.jump = 0xEB;
-      boot.sectorSize = static_cast<std::uint16_t>(size);
-      boot.clusterSectors = static_cast<std::uint8_t>(cluster);
-      boot.reservedSectors = static_cast<std::uint16_t>(reserved);
-      boot.tableCount = 2;
-      boot.media = static_cast<std::uint8_t>(read[place]);
-      boot.sectorCount = static_cast<std::uint32_t>(sectors);
-      boot.fat32.tableSectors = static_cast<std::uint32_t>(shortest + place / size);
-      boot.fat32.flags = keepsOnlySecondTable;
-      boot.fat32.rootCluster = 2;
-      boot.signature = 0xAA55;
-      std::string record(size, '\0');
-      std::memcpy(record.data(), &boot, sizeof boot);
-      return record;
+      const std::uint64_t length = shortest + place / size;
+      return makeFat32Record(disk, reserved, cluster, {length, 2, keepsOnlySecondTable, read[place]});
     }
+  }
+  return {};
+}
+
+/// Neither the parent folder's name, with which all others begin, nor a piece of a table.
+bool beginsLikeRootFolder(const std::string& sector) {
+  constexpr std::uint8_t caseFlags = Fat::DirectoryEntry::lowerBase | Fat::DirectoryEntry::lowerExtension;
+  Fat::DirectoryEntry first;
+  if (sector.size() < sizeof first || beginsLikeFat32(sector)) return false;
+  std::memcpy(&first, sector.data(), sizeof first);
+  return first.name[0] != Fat::DirectoryEntry::end && first.name[0] != '.' && (first.caseFlags & ~caseFlags) == 0;
+}
+
+/// The same of one with a single table, which mkfs.fat alone makes: the root folder lies behind that, and so tells how
+/// long it is. The smaller the clusters, the longer: none of the places tried first lies behind the right one.
+std::string rebuildFat32WithOneTable(Fdisk::SimpleDisk& disk, std::uint64_t reserved) {
+  constexpr std::uint64_t largestCluster = 128, entrySize = 4, firstCluster = 2;
+  constexpr std::string_view ofMkfs = "\xF8\xFF\xFF\x0F\xFF\xFF\xFF";  // the bitmaps of an ext may begin like others
+  const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
+  if (reserved == 0 || reserved >= sectors || sectors > UINT32_MAX) return {};
+  if (!readSectors(disk, reserved * size, size).starts_with(ofMkfs)) return {};
+  for (std::uint64_t cluster = largestCluster; cluster != 0; cluster /= 2) {
+    const std::uint64_t clusters = (sectors - reserved) * size / (cluster * size + entrySize) + firstCluster;
+    const std::uint64_t length = Common::roundUp(Common::divideUp(clusters * entrySize, size), cluster);
+    if (beginsLikeRootFolder(readSectors(disk, (reserved + length) * size, size)))
+      return makeFat32Record(disk, reserved, cluster, {length, 1, 0, ofMkfs[0]});
   }
   return {};
 }
@@ -129,12 +169,15 @@ std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::Simple
     if (const auto volume = readWith(copy, type, disk)) return volume;
   }
   const bool hasGpt = readSectors(disk, disk.sectorSize(), disk.sectorSize()).starts_with("EFI PART");
-  for (const std::uint64_t reserved : {hasGpt ? usualReserved : 0, findFirstTable(disk)}) {
+  const std::uint64_t firstTable = findFirstTable(disk);
+  for (const std::uint64_t reserved : {hasGpt ? usualReserved : 0, firstTable}) {
     const std::string rebuilt = rebuildFat32(disk, reserved);
     const auto volume = rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
     if (volume) return volume;
   }
-  return std::nullopt;
+  const bool hasLostStart = firstTable != 0 && holdsOnlyZeros(disk, 0, 4096);
+  const std::string rebuilt = hasLostStart ? rebuildFat32WithOneTable(disk, firstTable) : "";
+  return rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
 }
 
 }  // namespace resizer

@@ -1,5 +1,8 @@
 #include "resizer/foreign/read_sectors.h"
 
+#include <algorithm>
+#include <functional>
+
 #include "fdisk/buffer.h"
 
 namespace resizer {
@@ -10,6 +13,10 @@ std::string readSectors(Fdisk::SimpleDisk& disk, std::uint64_t place, std::uint6
   Fdisk::AlignedBuffer buffer(count * size);
   if (disk.io(IoOp::Read, first, buffer.data(), count).failed()) return {};
   return {reinterpret_cast<const char*>(buffer.data()), count * size};
+}
+
+bool holdsOnlyZeros(Fdisk::SimpleDisk& disk, std::uint64_t place, std::uint64_t length) {
+  return std::ranges::none_of(readSectors(disk, place, length), std::identity());
 }
 
 }  // namespace resizer

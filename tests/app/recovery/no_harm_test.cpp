@@ -2623,6 +2623,8 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
                             at(0, 200, f2fs),
                             fatWithFile("", 1700000000),
                             fatWithFile(" -R 4000", 1700000000),
+                            fatWithFile(" -f 1", 1700000000),
+                            fatWithFile(" -f 1 -s 4 -R 4000", 1700000000),
                             fatWithFile("", 315532800),  // of a camera without a clock
                             fatWithNewImage,
                             lvm,
