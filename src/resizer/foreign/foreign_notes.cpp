@@ -315,6 +315,20 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
       .mayHoldVolumeAt = [files](std::uint64_t sought) { return files->mayHoldVolumeAt(sought); }};
 }
 
+/// By the second group of an ext with blocks of 64 KiB, or with clusters of blocks, which is a long one. To look for it
+/// on each disk would take long: that is done only where the first superblock is lost with 4 KiB.
+FormerVolume findFormerExtOfLongGroups(Fdisk::SimpleDisk& disk) {
+  constexpr std::uint64_t usualGroup = 128 << 20, longestGroup = 256 * usualGroup;
+  constexpr std::uint64_t largestBlock = 64 << 10, mostBlocks = 65528;  // in a group without clusters
+  if (!holdsOnlyZeros(disk, 0, 4096)) return std::nullopt;
+  // The first group's description follows in the second block.
+  if (holdsOnlyZeros(disk, 4096, 4096)) return findFormerExt(disk, mostBlocks * largestBlock);
+  for (std::uint64_t place = 2 * usualGroup; place <= longestGroup; place *= 2) {
+    if (FormerVolume ext = findFormerExt(disk, place)) return ext;
+  }
+  return std::nullopt;
+}
+
 /// The length in bytes that an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
 std::uint64_t measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyte) {
   constexpr std::size_t blockSize = 4, blocks = 8, blocksInGroup = 84, sectorSize = 102, ownGroup = 8;
@@ -505,6 +519,9 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
       formerVolumes.push_back(*ext);
       break;
     }
+  }
+  if (formerVolumes.empty()) {
+    if (const FormerVolume ext = findFormerExtOfLongGroups(disk)) formerVolumes.push_back(*ext);
   }
   if (const FormerVolume xfs = findFormerXfs(disk)) formerVolumes.push_back(*xfs);
   if (const auto other = findVolumeWithoutSuperblock(disk))

@@ -2645,14 +2645,27 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
   }
 }
 
-TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsToTheUser) {
-  for (const std::string& fault : {badSector, badPhysicalSector}) {
-    DiskImage disk(diskSectors);
-    build(disk, {at(1, 40, oldExt4), at(0, 200, xfs)});
+TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsOrLargeExtToTheUser) {
+  const std::string largeExt = "mke2fs -q -t ext4 -N 64 -O ^has_journal";
+  const struct {
+    std::uint64_t size;  // in MiB
+    std::vector<Step> history;
+    std::string found = "1+40", fault = badPhysicalSector;
+  } cases[] = {
+      {200, {at(1, 40, oldExt4), at(0, 200, xfs)}, "1+40", badSector},
+      {200, {at(1, 40, oldExt4), at(0, 200, xfs)}},
+      {3000, {at(1, 40, oldExt4), at(0, 3000, largeExt + " -O bigalloc")}},
+      {5000, {at(41, 40, oldExt4), at(0, 5000, largeExt + " -b 65536 -F")}, "41+40"},
+  };
+  for (const auto& given : cases) {
+    SCOPED_TRACE(&given - cases);
+    const auto& [size, history, found, fault] = given;
+    DiskImage disk(size * MiB);
+    build(disk, history);
     setenv("SALVADEX_FAULTS", fault.c_str(), 1);
     SearchedDisk search(disk.path(), undelete_class::quick);
     setenv("SALVADEX_FAULTS", "", 1);
-    EXPECT_EQ(describe(search), "1+40");
+    EXPECT_EQ(describe(search), found);
     EXPECT_FALSE(queueChosenPartitions(search.finds));
   }
 }
