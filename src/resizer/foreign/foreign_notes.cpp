@@ -348,17 +348,53 @@ std::uint64_t measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyt
   return 0;
 }
 
-/// The length of an XFS's first group in bytes, by the header behind the superblock; 0: it is gone, too.
+constexpr std::uint64_t usualXfsBlock = 4096;
+
+/// In blocks, from the start of an XFS's group.
+struct XfsRun {
+  std::uint64_t first = 0, count = 0;
+  std::uint64_t end() const { return first + count; }
+};
+
+/// The last free blocks of a group that begin at or in front of one, by the leaves of the tree that has them all.
+/// Nothing where that is gone. group: where it begins, in bytes.
+std::optional<XfsRun> findXfsFreeRun(Fdisk::SimpleDisk& disk, std::uint64_t group, std::uint64_t block) {
+  constexpr std::size_t level = 4, records = 6, next = 12, newHeader = 56, oldHeader = 16, size = 8;
+  constexpr std::uint32_t mostLeaves = 100, firstLeaf = 1, firstBehindLargeSectors = 4;
+  XfsRun last;
+  std::uint32_t leaf = firstLeaf;
+  for (std::uint32_t read = 0; leaf != UINT32_MAX && read < mostLeaves; ++read) {
+    const std::string node = readSectors(disk, group + leaf * usualXfsBlock, usualXfsBlock);
+    if (leaf == firstLeaf && node.starts_with("XAGF")) {
+      leaf = firstBehindLargeSectors;
+      continue;
+    }
+    const bool isNew = node.starts_with("AB3B");
+    if (!isNew && !node.starts_with("ABTB")) return std::nullopt;
+    const Common::ByteView bytes(std::as_bytes(std::span(node)));
+    if (bytes.at<be16>(level)->value() != 0) return std::nullopt;
+    const std::size_t end = (isNew ? newHeader : oldHeader) + size * bytes.at<be16>(records)->value();
+    for (std::size_t place = isNew ? newHeader : oldHeader; place < std::min(end, node.size()); place += size) {
+      const XfsRun run{bytes.at<be32>(place)->value(), bytes.at<be32>(place + sizeof(be32))->value()};
+      if (run.first > block) return last;
+      last = run;
+    }
+    leaf = bytes.at<be32>(next)->value();
+  }
+  return last;
+}
+
+/// The length of an XFS's first group in bytes, by the header behind the superblock. Where that is gone, too, the last
+/// free blocks mostly end with the group. 0: nothing tells.
 std::uint64_t readXfsGroupLength(Fdisk::SimpleDisk& disk) {
   constexpr std::size_t blocks = 12;
-  constexpr std::uint64_t usualBlock = 4096;
   const Superblock start{disk, Common::ByteView({}), 0};
   for (const std::uint64_t place : {512, 4096}) {
     const std::string header = start.readBehind(place);
     if (!header.starts_with("XAGF\0\0\0\1\0\0\0\0"sv) || header.size() < pieceSize) continue;
-    return Common::ByteView(header.data(), pieceSize).at<be32>(blocks)->value() * usualBlock;
+    return Common::ByteView(header.data(), pieceSize).at<be32>(blocks)->value() * usualXfsBlock;
   }
-  return 0;
+  return findXfsFreeRun(disk, 0, UINT32_MAX).value_or(XfsRun()).end() * usualXfsBlock;
 }
 
 /// If its root folder still tells when it was used, and the superblock of a group is left. The number of groups is
@@ -376,7 +412,8 @@ FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
   if (lastUse == 0) return std::nullopt;
   constexpr std::uint64_t largestGroup = (std::uint64_t{1} << 40) - 4096;  // all have that on a disk of 4 TiB and more
   const std::uint64_t size = (disk.lastSector() + 1) * disk.sectorSize();
-  for (const std::uint64_t start : {size / 2, size / 4, largestGroup, 2 * largestGroup, readXfsGroupLength(disk)}) {
+  for (std::uint64_t start : {size / 2, size / 4, largestGroup, 2 * largestGroup, std::uint64_t{0}}) {
+    if (start == 0) start = readXfsGroupLength(disk);  // takes longer
     const std::uint64_t last = (start + farthest) >> 20;
     for (std::uint64_t mebibyte = (start - std::min(start, farthest)) >> 20; mebibyte <= last; ++mebibyte) {
       const std::uint64_t length = measureXfsByGroupIn(disk, mebibyte) / disk.sectorSize();

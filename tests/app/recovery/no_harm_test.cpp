@@ -2654,6 +2654,7 @@ TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsOrLargeExtToTheUser) {
   } cases[] = {
       {200, {at(1, 40, oldExt4), at(0, 200, xfs)}, "1+40", badSector},
       {200, {at(1, 40, oldExt4), at(0, 200, xfs)}},
+      {200, {at(1, 40, oldExt4), at(0, 200, xfs + " -d agcount=3")}},
       {3000, {at(1, 40, oldExt4), at(0, 3000, largeExt + " -O bigalloc")}},
       {5000, {at(41, 40, oldExt4), at(0, 5000, largeExt + " -b 65536 -F")}, "41+40"},
   };
