@@ -329,8 +329,13 @@ FormerVolume findFormerExtOfLongGroups(Fdisk::SimpleDisk& disk) {
   return std::nullopt;
 }
 
-/// The length in bytes that an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
-std::uint64_t measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyte) {
+/// In bytes. 0: nothing tells.
+struct XfsLengths {
+  std::uint64_t volume = 0, group = 0;
+};
+
+/// What an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
+XfsLengths measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyte) {
   constexpr std::size_t blockSize = 4, blocks = 8, blocksInGroup = 84, sectorSize = 102, ownGroup = 8;
   constexpr std::uint64_t length = 1 << 20, largestSector = 32 << 10;
   const std::uint64_t start = mebibyte * length;
@@ -340,12 +345,11 @@ std::uint64_t measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyt
     if (!super.has(0, "XFSB") || super.number<be16>(sectorSize) > largestSector) continue;
     const Superblock header{disk, Common::ByteView(&read[offset + super.number<be16>(sectorSize)], pieceSize), 0};
     const std::uint64_t group = header.number<be32>(ownGroup), size = super.number<be32>(blockSize);
-    if (header.has(0, "XAGF\0\0\0\1"sv) && group != 0 &&
-        product(group * super.number<be32>(blocksInGroup), size) == super.place) {
-      return product(super.number<be64>(blocks), size);
-    }
+    const std::uint64_t groupLength = product(super.number<be32>(blocksInGroup), size);
+    if (header.has(0, "XAGF\0\0\0\1"sv) && group != 0 && product(group, groupLength) == super.place)
+      return {product(super.number<be64>(blocks), size), groupLength};
   }
-  return 0;
+  return {};
 }
 
 constexpr std::uint64_t usualXfsBlock = 4096;
@@ -397,6 +401,16 @@ std::uint64_t readXfsGroupLength(Fdisk::SimpleDisk& disk) {
   return findXfsFreeRun(disk, 0, UINT32_MAX).value_or(XfsRun()).end() * usualXfsBlock;
 }
 
+/// Whether an XFS with groups of that length, in bytes, has something there. Hardly a file begins where the first
+/// partition does, which may be a logical one.
+bool isInUseByXfs(Fdisk::SimpleDisk& disk, std::uint64_t groupLength, std::uint64_t sector) {
+  constexpr std::uint64_t lastFirstPartition = 2 << 20;
+  const std::uint64_t place = sector * disk.sectorSize(), block = place % groupLength / usualXfsBlock;
+  if (place <= lastFirstPartition) return false;
+  const std::optional<XfsRun> free = findXfsFreeRun(disk, place - place % groupLength, block);
+  return free && free->end() <= block;
+}
+
 /// If its root folder still tells when it was used, and the superblock of a group is left. The number of groups is
 /// mostly even, and often a multiple of 4, so that one begins near the disk's middle and one near its first quarter.
 /// Not so once the volume was enlarged.
@@ -416,10 +430,14 @@ FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
     if (start == 0) start = readXfsGroupLength(disk);  // takes longer
     const std::uint64_t last = (start + farthest) >> 20;
     for (std::uint64_t mebibyte = (start - std::min(start, farthest)) >> 20; mebibyte <= last; ++mebibyte) {
-      const std::uint64_t length = measureXfsByGroupIn(disk, mebibyte) / disk.sectorSize();
-      if (length == 0) continue;
-      return ForeignNotes::Volume{
-          .length = std::min(length, disk.lastSector() + 1), .kind = kindOf("xfs"), .lastUse = lastUse};
+      const XfsLengths lengths = measureXfsByGroupIn(disk, mebibyte);
+      if (lengths.volume < disk.sectorSize() || lengths.group == 0) continue;
+      return ForeignNotes::Volume{.length = std::min(lengths.volume / disk.sectorSize(), disk.lastSector() + 1),
+                                  .kind = kindOf("xfs"),
+                                  .lastUse = lastUse,
+                                  .mayHoldVolumeAt = [&disk, lengths](std::uint64_t sector) {
+                                    return isInUseByXfs(disk, lengths.group, sector);
+                                  }};
     }
   }
   return std::nullopt;

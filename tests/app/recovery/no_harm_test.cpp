@@ -2498,6 +2498,11 @@ TEST(ReservedPartitions, ShowWhatLiesUnderThemOnceWhenTheSearchIsStoppedAndConti
 
 const std::string badSector = "read at 0 fails until written", badPhysicalSector = "read at 0-7 fails until written";
 
+/// With a file of 80 MiB.
+const std::string fullXfs =
+    "v={}; head -c 80M /dev/urandom > $v.f; echo \"/ 0 0 d--755 0 0 image ---644 0 0 $v.f $\" > $v.p; " + xfs +
+    " -s size=4096 -d agcount=2 -p $v.p $v; rm $v.f $v.p";
+
 TEST(UnreadableStart, CountsAsEmpty) {
   const struct {
     std::string name;
@@ -2655,6 +2660,7 @@ TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsOrLargeExtToTheUser) {
       {200, {at(1, 40, oldExt4), at(0, 200, xfs)}, "1+40", badSector},
       {200, {at(1, 40, oldExt4), at(0, 200, xfs)}},
       {200, {at(1, 40, oldExt4), at(0, 200, xfs + " -d agcount=3")}},
+      {200, {at(0, 200, fullXfs), unusedXfs(0), at(1, 20, oldExt4), at(41, 40, ext4)}, "1+20 41+40"},
       {3000, {at(1, 40, oldExt4), at(0, 3000, largeExt + " -O bigalloc")}},
       {5000, {at(41, 40, oldExt4), at(0, 5000, largeExt + " -b 65536 -F")}, "41+40"},
   };
@@ -2693,6 +2699,7 @@ TEST(UnreadableStart, HidesNoPartitionsThatCameAfterAnNtfsOrXfsOfTheWholeDisk) {
       {{at(0, 200, xfs), wiped, afterLuks}, "50+30 LUKS:1+49", false},
       {{at(0, 200, xfs), unusedXfs(0), wiped, afterLuks}, "50+30 LUKS:1+49", true},
       {{at(0, 200, xfs), unusedXfs(0), wiped, logical}, "50+30 Btrfs:2+40", true},
+      {{at(0, 200, fullXfs), unusedXfs(0), wiped, newPartitions}, "1+40 50+30", true},
   };
   for (const auto& given : cases) {
     SCOPED_TRACE(&given - cases);
