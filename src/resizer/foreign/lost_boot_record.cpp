@@ -30,32 +30,47 @@ bool beginsLikeFat32(std::string_view table) {
 }
 
 /// Whether the boot record in front of a table is still there, or its copy: then it is that of a partition.
-bool isTableOfPartition(std::string_view front, std::uint64_t table, std::uint64_t size) {
-  for (std::uint64_t place = 0; place < table; place += size) {
+bool isTableOfPartition(std::string_view front, std::uint64_t size) {
+  for (std::uint64_t place = 0; place < front.size(); place += size) {
     Fat::BootSector boot;
     std::memcpy(&boot, &front[place], sizeof boot);
-    const std::uint64_t distance = (table - place) / size, reserved = boot.reservedSectors.value();
+    const std::uint64_t distance = (front.size() - place) / size, reserved = boot.reservedSectors.value();
     const bool leadsThere = reserved == distance || reserved == distance + boot.fat32.backupSector.value();
     if (boot.isSigned() && leadsThere) return true;
   }
   return false;
 }
 
-/// Where the first table of a FAT32 begins that had the whole disk; 0: nowhere. Behind the boot record of any volume,
-/// it is that of a partition: formatting one anew as exFAT or NTFS may leave the old tables whole.
+/// Whether the boot record is that of a FAT or exFAT with files. All other volumes tell their own age.
+bool beginsFatInUse(const Fat::BootSector& boot, Fdisk::SimpleDisk& disk, std::uint64_t place) {
+  GenericPartitionInfo volume;
+  volume.drive = &disk;
+  volume.start = place;
+  volume.size = disk.lastSector() + 1 - place;
+  volume.candidates = 1u << FSType::fat16 | 1u << FSType::fat32 | 1u << FSType::exFat;
+  return boot.isSigned() && ProbePartition(volume).ok() && volume.type != FSType::none && !HasLostItsFolders(volume) &&
+         FindLastWrite(volume).value_or(0) != 0;
+}
+
+/// Where the first table of a FAT32 begins that had the whole disk; 0: nowhere. Behind the start of a living FAT or
+/// exFAT, it is that of a partition: formatting one anew may leave the old tables whole. Any other boot record may be
+/// older than the FAT32, for not every tool clears what that reserves.
 std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
   constexpr std::uint64_t pieceSize = 64 << 10;  // one large buffer would cost more time than the reading
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
-  const std::uint64_t end = std::min(mostInFront, sectors * size);
+  const std::uint64_t first = std::max<std::uint64_t>(4096, size), end = std::min(mostInFront, sectors * size);
   std::string piece;
-  for (std::uint64_t place = std::max<std::uint64_t>(4096, size); place < end; place += piece.size()) {
+  for (std::uint64_t place = first; place < end; place += piece.size()) {
     piece = readSectors(disk, place, std::min(pieceSize, end - place));
     if (piece.empty()) return 0;
-    for (std::uint64_t table = 0; table < piece.size(); table += size) {
+    for (std::uint64_t offset = 0; offset < piece.size(); offset += size) {
       Fat::BootSector boot;
-      std::memcpy(&boot, &piece[table], sizeof boot);
-      if (boot.isSigned()) return 0;
-      if (beginsLikeFat32(std::string_view(piece).substr(table))) return (place + table) / size;
+      std::memcpy(&boot, &piece[offset], sizeof boot);
+      const std::uint64_t table = place + offset;
+      if (beginsFatInUse(boot, disk, table / size)) return 0;
+      if (beginsLikeFat32(std::string_view(piece).substr(offset)) &&
+          !isTableOfPartition(readSectors(disk, first, table - first), size))
+        return table / size;
     }
   }
   return 0;
@@ -102,7 +117,7 @@ std::string rebuildFat32(Fdisk::SimpleDisk& disk, std::uint64_t reserved) {
       // The first table of a system partition is often there, and the root folders would have the same place.
       const std::uint64_t second = (reserved + shortest) * size + place, distance = std::min(second, mostInFront);
       const std::string front = readSectors(disk, second - distance, distance);
-      if (isTableOfPartition(front, front.size(), size)) break;
+      if (isTableOfPartition(front, size)) break;
       const std::uint64_t length = shortest + place / size;
       return makeFat32Record(disk, reserved, cluster, {length, 2, keepsOnlySecondTable, read[place]});
     }
