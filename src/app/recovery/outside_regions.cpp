@@ -101,15 +101,41 @@ void lookAtEnds(stddisk& disk, const SearchRegion& region, const resizer::Search
   lookBefore(disk, region.first + region.count, search);
 }
 
+/// Where the finds end that lie one behind the other from the start of the first partition on. In front of the remains
+/// in a RAID are its own data.
+static std::uint64_t endOfFirstRow(const stddisk& disk, const std::vector<GptSlot>& entries,
+                                   const std::vector<FoundPartition>& finds) {
+  const std::uint64_t mostLeftFree = (16 << 20) / disk.sectorSize();  // to align partitions, or for a system's own use
+  std::uint64_t rowStart = disk.lastSector();
+  for (const GptSlot& entry : entries) {
+    const bool holdsData = entry.inUse && entry.last >= entry.first + mostLeftFree;
+    if (holdsData) rowStart = std::min(rowStart, entry.first);
+  }
+  std::vector<SectorRange> places;
+  for (const FoundPartition& find : finds) {
+    if (find.disk == disk.getNumber() && find.isCertain() && find.start >= rowStart)
+      places.emplace_back(find.start, find.volumeEnd());
+  }
+  std::ranges::sort(places);
+  std::uint64_t rowEnd = rowStart;
+  for (const auto& [first, end] : places) {
+    if (first <= rowEnd + mostLeftFree) rowEnd = std::max(rowEnd, end);
+  }
+  return rowEnd;
+}
+
 void lookIntoLostEntries(stddisk& disk, const std::vector<FoundPartition>& finds, const resizer::SearchState& search) {
   const DiskLayout& asRead = disk.getLayout(layoutAsRead);
   if (!asRead.gpt() || asRead.state.origin != TableOrigin::planned) return;
-  for (const GptSlot& entry : asRead.gpt()->table->slots) {
+  const std::vector<GptSlot>& entries = asRead.gpt()->table->slots;
+  const std::uint64_t rowEnd = endOfFirstRow(disk, entries, finds);
+  for (const GptSlot& entry : entries) {
     const std::uint64_t last = std::min(entry.last, disk.lastSector());
     const auto liesOverEnd = [&](const FoundPartition& find) {
-      return find.disk == disk.getNumber() && find.start <= last && last < find.volumeEnd();
+      return find.disk == disk.getNumber() && find.isCertain() && find.start <= last && last < find.volumeEnd();
     };
-    if (entry.inUse && std::ranges::none_of(finds, liesOverEnd)) lookBefore(disk, last + 1, search);
+    const bool isReplaced = last < rowEnd && std::ranges::any_of(finds, liesOverEnd);
+    if (entry.inUse && !isReplaced) lookBefore(disk, last + 1, search);
   }
 }
 

@@ -21,7 +21,7 @@ std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<
 void lookAtEnds(stddisk& disk, const SearchRegion& region, const resizer::SearchState& search);
 
 /// After a disk's last region: notes the RAIDs that have their mark at the end of a lost GPT's partition, where a quick
-/// search comes by only behind a volume. Under a find, the mark is what an older GPT has left.
+/// search comes by only behind a volume. Under the finds of a newer table, the mark is what an older GPT has left.
 void lookIntoLostEntries(stddisk& disk, const std::vector<FoundPartition>& finds, const resizer::SearchState& search);
 
 /// Notes the table of an image in front of a find, a second signature beside it, that of a RAID behind it. A find is
