@@ -62,12 +62,32 @@ bool lacksOldColumn(const Records& records, const Database& other, const Vblk& v
          });
 }
 
+/// Whether disks with different halves of a mirror were used apart, so that the user has to choose one.
+bool hasOnlyOldHalves(const Records& records, const Vblk& volume) {
+  const std::vector<const Vblk*> halves = records.childrenOf(volume);
+  return halves.size() > 1 && std::ranges::all_of(halves, [](const Vblk* half) {
+           return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
+         });
+}
+
+/// Whether the other database calls all halves of a mirror old, and these records still have the one on its disk, as
+/// old. The user hasn't chosen one yet then: a half that is good here is one of the others, or a copy of it.
+bool haveCopyOfOldHalf(const Records& records, const Database& other, const Vblk& volume) {
+  const Vblk* disk = other.ownDisk();
+  return disk && hasOnlyOldHalves(other.records, volume) &&
+         std::ranges::any_of(other.records.childrenOf(*disk), [&](const Vblk* piece) {
+           const Vblk* half = other.records.parentOf(*piece);
+           return half && other.records.parentOf(*half) == &volume && hasSame(records, *half, other.records) &&
+                  records.fieldsOf<PlexFields>(half->rid)->PlxFlags & PlexFields::waitsForCopy;
+         });
+}
+
 /// Whether these records have all that the other database says of its volume: a disk that has learnt of the last write
 /// there took part in a later store here. Of a volume that a disk has brought, only those know that have a piece of it.
 bool haveHeardOf(const Records& records, const Database& other, const Vblk& volume) {
   const auto& fields = *volume.as<VolumeFields>();
   const Vblk* here = records.findVolumeByGuid(fields.GUID);
-  if (!here || lacksOldColumn(records, other, volume)) return false;
+  if (!here || lacksOldColumn(records, other, volume) || haveCopyOfOldHalf(records, other, volume)) return false;
   const bool wasBrought = here->as<VolumeFields>()->Id != fields.Id;
   const std::vector<const Vblk*> pieces = wasBrought ? records.piecesOf(*here) : std::vector<const Vblk*>();
   const auto hasGoodPiece = [&](const Vblk& now, const Vblk& then) {
@@ -140,14 +160,6 @@ bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own, const 
   return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
 }
 
-/// Whether disks with different halves of a mirror were used apart, so that the user has to choose one.
-bool hasOnlyOldHalves(const Records& records, const Vblk& volume) {
-  const std::vector<const Vblk*> halves = records.childrenOf(volume);
-  return halves.size() > 1 && std::ranges::all_of(halves, [](const Vblk* half) {
-           return half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
-         });
-}
-
 }  // namespace
 
 bool lackColumns(const Records& records, const Vblk& volume) {
@@ -212,7 +224,8 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     const bool isElsewhere = !hasParity(group.volumeTypeOf(*known)) && !mayBeWrittenUnnoted(own, volume) &&
                              mayBeWrittenElsewhere(group, own.records, volume);
     std::set<std::uint64_t> doubted, newer;
-    bool hasGood = false, agrees = !hasParity(group.volumeTypeOf(*known));
+    const bool hadOnlyOld = hasOnlyOldHalves(own.records, volume);
+    bool hasGood = false, agrees = !hasParity(group.volumeTypeOf(*known)) && !hadOnlyOld;
     for (const Vblk* piece : group.records.piecesOf(*known)) {
       const auto& place = *piece->as<SubdiskFields>();
       const Vblk* there = findThere(place);
@@ -228,7 +241,7 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     if (!agrees || !knowsOthers) doubted.merge(newer);
     // Where the group has none of the good ones, they come back as a volume of their own. Where there are none at all,
     // what others still take for good is old, too.
-    if (hasGood || hasOnlyOldHalves(own.records, volume)) old.merge(doubted);
+    if (hasGood || hadOnlyOld) old.merge(doubted);
   }
   return old;
 }
