@@ -98,6 +98,7 @@ class History {
   std::map<std::uint64_t, std::uint64_t> shortestLengths;  // of all partitions that ever began there
   bool isWhole = false, isGpt = false;
   bool keepsOldSignature = false;  // of a volume that had the disk to itself
+  bool wasXfs = false;             // the whole disk
   bool hasHalfATable = false;
   bool isPlain = true;  // nothing stands in the way of any partition
 
@@ -233,6 +234,7 @@ class History {
       keepsOldSignature = chance(30);
       keepsOldSignature ? tell("first sector wiped", zeroed(0, 1)) : tell("wiped", shell("wipefs -qaf $disk"));
       isPlain &= !keepsOldSignature;
+      wasXfs |= living[0].kind->name == "xfs";
     }
     plan();
     for (std::size_t i = 0; i < living.size(); ++i) {
@@ -482,8 +484,9 @@ void check(unsigned seed) {
     if (keepsGpt) continue;
     EXPECT_FALSE(history.isPlain) << partition.first << " isn't back";
     const auto find = std::ranges::find(search.finds, partition.first, &FoundPartition::start);
-    // Without a table, the disk still passes for that volume.
-    if (history.keepsOldSignature && search.regions.empty()) continue;
+    // Without a table, the disk still passes for that volume. So it does for an XFS when nobody sees that it was wiped.
+    const bool passesForVolume = history.keepsOldSignature || (history.wasXfs && hasBadStart());
+    if (passesForVolume && search.regions.empty()) continue;
     // The result page tells of areas of that size.
     const bool isPassed = method == undelete_class::quick && partition.movedBy * 512 >= bytesPassedInSilence(0);
     if (isPassed && find == search.finds.end()) continue;
