@@ -311,7 +311,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const auto isNamed = [&](std::uint64_t store) { return own.records.tellDisksOf(store); };
     // All disks of that store may have had others since. Then both databases name a later one, which has the same
     // number on different disks. What other systems give each disk is a number of its own. Of a disk that was cleared,
-    // the group has forgotten that store, and any later one says nothing.
+    // the group has forgotten that store: any later one says nothing, nor does another disk that was cleared before.
     const auto knowsLaterStore = [&](const Vblk& record) {
       const auto* other = record.as<DiskFields>();
       return other && other->LogId > asKnown.LogId && std::ranges::any_of(own.records, [&](const Vblk& then) {
@@ -319,8 +319,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
                return fields && fields->LogId == other->LogId && fields->DiskGuid.text != other->DiskGuid.text;
              });
     };
-    const bool namesLastStore = isNamed(asKnown.LogId) || isNamed(asKnown.LogId - 1) || isNamed(asKnown.LogId + 1) ||
-                                (asKnown.LogId != 0 && std::ranges::any_of(group.records, knowsLaterStore));
+    const bool namesLastStore =
+        asKnown.LogId != 0 && (isNamed(asKnown.LogId) || isNamed(asKnown.LogId - 1) || isNamed(asKnown.LogId + 1) ||
+                               std::ranges::any_of(group.records, knowsLaterStore));
     past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !namesLastStore);
     // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
