@@ -67,6 +67,8 @@ struct DiskPast {
   Records ownVolumes;
   /// Those that have no room, for the group has something else in their place.
   std::set<RecordGuid> crowdedVolumes;
+  /// Mirrors of which it says itself that its own half is old, and the group's good.
+  std::set<RecordGuid> olderHalves;
   /// Volumes that lie on this disk alone, for the group as well, and have grown while it was used apart: likewise.
   Records grownVolumes;
   /// Not all that it has of its own can be taken from ownVolumes: something else lies in the place of a volume by now,

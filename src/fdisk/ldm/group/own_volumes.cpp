@@ -16,6 +16,15 @@ bool overlaps(const Vblk& record, const SubdiskFields& place) {
          place.Start < known->Start + known->Size;
 }
 
+/// Whether a disk with these records brings a half that it doesn't call old, or the only one.
+bool hasGoodHalf(const Records& records, const RecordGuid& guid) {
+  const Vblk* volume = records.findVolumeByGuid(guid);
+  return volume && std::ranges::any_of(records.childrenOf(*volume), [&](const Vblk* half) {
+           return volume->as<VolumeFields>()->NumChild == 1 ||
+                  !(half->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy);
+         });
+}
+
 /// Whether another half of the same mirror is newer: the disk itself says so, or one that was used longer has it.
 bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vblk& plex) {
   const auto& volume = *ownVolumes.parentOf(plex)->as<VolumeFields>();
@@ -31,6 +40,18 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
     };
     return other.lastStore > lastStore && std::ranges::any_of(there, isGoodHalf) && !hasSame(there, plex, ownVolumes);
   });
+}
+
+/// Whether these records, of a disk that was used apart, call good what the group has of the volume.
+bool trustsKnown(const LdmDiskGroup& group, const Records& own, const RecordGuid& guid) {
+  const Vblk* known = group.findVolumeByGuid(guid);
+  return known && std::ranges::all_of(group.records.piecesOf(*known), [&](const Vblk* piece) {
+           const auto& place = *piece->as<SubdiskFields>();
+           const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
+           const Vblk* diskThere = disk ? own.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+           const Vblk* there = diskThere ? findPiece(own, *diskThere, group.records, place) : nullptr;
+           return there && !own.waitsForData(*there);
+         });
 }
 
 /// Where a member had a column of a volume that it has deleted, somebody's partition may lie by now, and a forged one
@@ -85,7 +106,9 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   // Nor do they take a layout that is none.
   const bool isWhole = hasRoom && knowsAll && alone.isLayoutSound(*own.parentOf(plex));
   past.mayHoldMore |= !isWhole;
-  if (!hasRoom) past.crowdedVolumes.insert(own.parentOf(plex)->as<VolumeFields>()->GUID);
+  const RecordGuid& guid = own.parentOf(plex)->as<VolumeFields>()->GUID;
+  if (!hasRoom) past.crowdedVolumes.insert(guid);
+  if (past.outdatedVolumes.contains(guid) && trustsKnown(group, own, guid)) past.olderHalves.insert(guid);
   if (!isWhole) return;
   for (const Vblk& record : alone.records) past.ownVolumes.add(record);
 }
@@ -266,12 +289,21 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
     knowsItself |= disk.past.outdatedVolumes.contains(guid);
   }
   if (older.empty() || group.isRedundant(volume)) return {};
-  for (const LdmDisk& disk : group.disks) {
+  const auto isNewer = [&](const LdmDisk& disk) {
     // After a store of both, either half may be the good one.
-    const bool isNewer = disk.lastStore > lastStore || (disk.lastStore == lastStore && knowsItself);
-    const bool wasUsedSince = disk.diskType == LdmDiskType::Stalled && isNewer;
-    const bool hasIt = disk.past.ownVolumes.findVolumeByGuid(guid) || disk.past.crowdedVolumes.contains(guid);
-    if (wasUsedSince && !older.contains(disk.diskRid) && hasIt) others.insert(disk.diskRid);
+    const bool wasUsedSince = disk.lastStore > lastStore || (disk.lastStore == lastStore && knowsItself);
+    return disk.diskType == LdmDiskType::Stalled && wasUsedSince && !older.contains(disk.diskRid);
+  };
+  std::uint64_t newestWithRoom = 0;
+  for (const LdmDisk& disk : group.disks) {
+    const bool bringsGood = isNewer(disk) && hasGoodHalf(disk.past.ownVolumes, guid);
+    if (bringsGood) newestWithRoom = std::max(newestWithRoom, disk.lastStore);
+  }
+  for (const LdmDisk& disk : group.disks) {
+    // Beside another half that is as new and has room, nobody needs one that has none.
+    const bool isCrowded = disk.past.crowdedVolumes.contains(guid) && disk.lastStore > newestWithRoom;
+    const bool hasIt = disk.past.ownVolumes.findVolumeByGuid(guid) || isCrowded;
+    if (isNewer(disk) && hasIt && !disk.past.olderHalves.contains(guid)) others.insert(disk.diskRid);
   }
   if (others.empty()) return {};
   older.merge(others);
