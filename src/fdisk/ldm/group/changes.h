@@ -82,7 +82,8 @@ struct NewDiskPlace {
 std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place);
 
 /// Takes every volume off the disk. Mirrors keep their other plexes, of which one must hold all data, unless none has
-/// all its disks; a RAID-5 volume that can do without the disk keeps its column there.
+/// all its disks; a RAID-5 volume that can do without the disk, or may once missing ones are back, keeps its column
+/// there.
 [[nodiscard]] Common::Error removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid);
 /// And the disk out of the group. For columns that stay, a missing one takes its place.
 [[nodiscard]] Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid);

@@ -81,6 +81,19 @@ bool canDoWithout(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_
   return lost.size() <= 1;
 }
 
+/// Whether the missing disks of a RAID-5 volume may bring it back without this one. Those that were cleared won't.
+bool mayComeBackWithout(const LdmDiskGroup& group, std::uint64_t plexRid, std::uint64_t diskRid) {
+  std::set<std::uint32_t> lost;
+  for (const std::uint64_t rid : subdisksOf(group, plexRid)) {
+    const Vblk& piece = *group.records.findRecordByRid(rid);
+    const auto& place = *piece.as<SubdiskFields>();
+    const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
+    const bool isGone = place.DiskRID == diskRid || !disk || disk->LogId == 0;  // see becomeCleared
+    if (isGone || group.records.waitsForData(piece)) lost.insert(place.PlexIdx);
+  }
+  return lost.size() <= 1;
+}
+
 Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint64_t diskRid) {
   const std::vector<std::uint64_t> plexes = plexesOf(group, volumeRid);
   std::vector<std::uint64_t> leaving;
@@ -94,6 +107,7 @@ Common::Error removeDiskFromVolume(LdmDiskGroup& group, std::uint64_t volumeRid,
     if (hasItsDisks(group, plexes.front(), diskRid)) {
       return ldmError(ErrorCode::ldmVolumeFailed, "A column of a RAID-5 volume has to be made anew first");
     }
+    if (mayComeBackWithout(group, plexes.front(), diskRid)) return {};
   }
 
   const bool keepsOthers = hasMirrors(type) && leaving.size() < plexes.size();
