@@ -1,8 +1,13 @@
 // What volumes say of the files at their sectors, judged by other makers' tools.
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <fstream>
+
 #include "analysis.h"
 #include "resizer/file_finder.h"
+#include "resizer/foreign/foreign_notes.h"
+#include "support/memory_disk.h"
 #include "support/temporary_folder.h"
 
 namespace {
@@ -80,6 +85,24 @@ TEST(OtherFiles, MayLieWhereAnythingIsInUse) {
     }
     EXPECT_TRUE(freeClusters != 0 && usedClusters != 0);
   }
+}
+
+/// Each find of a search asks about all that came before it.
+TEST(XfsWithoutItsStart, ReadsOnceWhatItHasAtAPlace) {
+  const Volume volume("TEST_DIR=1 TEST_DEV=1 QA_CHECK_FS=1 mkfs.xfs -q -f", 100 * mebibyte, 512);
+  MemoryDisk disk(volume.sectors());
+  std::ifstream(volume.path()).read(reinterpret_cast<char*>(disk.bytes().data()), 100 * mebibyte);
+  std::fill_n(disk.bytes().begin(), 4096, std::byte{0});
+  resizer::ForeignNotes notes;
+  notes.examineWholeDisk(disk, false);
+  ASSERT_EQ(notes.formerVolumes.size(), 1u);
+  const auto countReads = [&] {
+    const std::uint64_t before = disk.reads;
+    EXPECT_FALSE(notes.formerVolumes[0].mayHoldVolumeAt(20 * mebibyte / 512));
+    return disk.reads - before;
+  };
+  EXPECT_GT(countReads(), 0u);
+  EXPECT_EQ(countReads(), 0u);
 }
 
 }  // namespace

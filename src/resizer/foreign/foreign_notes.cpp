@@ -432,11 +432,14 @@ FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
     for (std::uint64_t mebibyte = (start - std::min(start, farthest)) >> 20; mebibyte <= last; ++mebibyte) {
       const XfsLengths lengths = measureXfsByGroupIn(disk, mebibyte);
       if (lengths.volume < disk.sectorSize() || lengths.group == 0) continue;
+      const auto known = std::make_shared<std::map<std::uint64_t, bool>>();  // each new find asks for all of them again
       return ForeignNotes::Volume{.length = std::min(lengths.volume / disk.sectorSize(), disk.lastSector() + 1),
                                   .kind = kindOf("xfs"),
                                   .lastUse = lastUse,
-                                  .mayHoldVolumeAt = [&disk, lengths](std::uint64_t sector) {
-                                    return isInUseByXfs(disk, lengths.group, sector);
+                                  .mayHoldVolumeAt = [&disk, lengths, known](std::uint64_t sector) {
+                                    const auto [place, isNew] = known->try_emplace(sector);
+                                    if (isNew) place->second = isInUseByXfs(disk, lengths.group, sector);
+                                    return place->second;
                                   }};
     }
   }
