@@ -145,8 +145,11 @@ std::string rebuildFat32WithOneTable(Fdisk::SimpleDisk& disk, std::uint64_t rese
   for (std::uint64_t cluster = largestCluster; cluster != 0; cluster /= 2) {
     const std::uint64_t clusters = (sectors - reserved) * size / (cluster * size + entrySize) + firstCluster;
     const std::uint64_t length = Common::roundUp(Common::divideUp(clusters * entrySize, size), cluster);
-    if (beginsLikeRootFolder(readSectors(disk, (reserved + length) * size, size)))
-      return makeFat32Record(disk, reserved, cluster, {length, 1, 0, ofMkfs[0]});
+    // mkfs.fat leaves out the last piece of a track: the table may be shorter by a cluster.
+    for (const std::uint64_t tried : {length - cluster, length}) {
+      if (beginsLikeRootFolder(readSectors(disk, (reserved + tried) * size, size)))
+        return makeFat32Record(disk, reserved, cluster, {tried, 1, 0, ofMkfs[0]});
+    }
   }
   return {};
 }

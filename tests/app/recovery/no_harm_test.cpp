@@ -2670,7 +2670,7 @@ TEST(UnreadableStart, LeavesWhatMayLieInAVolumeThatHasTheWholeDiskToTheUser) {
   }
 }
 
-TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsOrLargeExtToTheUser) {
+TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsOrLargeVolumeToTheUser) {
   const std::string largeExt = "mke2fs -q -t ext4 -N 64 -O ^has_journal";
   const struct {
     std::uint64_t size;  // in MiB
@@ -2681,6 +2681,7 @@ TEST(UnreadableStart, LeavesOldPartitionsUnderAnXfsOrLargeExtToTheUser) {
       {200, {at(1, 40, oldExt4), at(0, 200, xfs)}},
       {200, {at(1, 40, oldExt4), at(0, 200, xfs + " -d agcount=3")}},
       {200, {at(0, 200, fullXfs), unusedXfs(0), at(1, 20, oldExt4), at(41, 40, ext4)}, "1+20 41+40"},
+      {1024, {at(41, 40, oldExt4), at(0, 1024, fat32 + " -f 1 -s 2"), fileInFat(0, 1700000000)}, "41+40"},
       {3000, {at(1, 40, oldExt4), at(0, 3000, largeExt + " -O bigalloc")}},
       {5000, {at(41, 40, oldExt4), at(0, 5000, largeExt + " -b 65536 -F")}, "41+40"},
   };
