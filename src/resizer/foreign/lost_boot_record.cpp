@@ -6,6 +6,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "common/rounding.h"
 #include "resizer/fat/layout.h"
@@ -29,26 +30,30 @@ bool beginsLikeFat32(std::string_view table) {
          (table[3] & 0xF) == 0xF && table.substr(4, 3) == marks;
 }
 
+/// Whether the boot record, or its copy, has its first table so many sectors behind it.
+bool leadsToTable(const Fat::BootSector& boot, std::uint64_t distance) {
+  const std::uint64_t reserved = boot.reservedSectors.value();
+  return boot.isSigned() && (reserved == distance || reserved == distance + boot.fat32.backupSector.value());
+}
+
 /// Whether the boot record in front of a table is still there, or its copy: then it is that of a partition.
 bool isTableOfPartition(std::string_view front, std::uint64_t size) {
   for (std::uint64_t place = 0; place < front.size(); place += size) {
     Fat::BootSector boot;
     std::memcpy(&boot, &front[place], sizeof boot);
-    const std::uint64_t distance = (front.size() - place) / size, reserved = boot.reservedSectors.value();
-    const bool leadsThere = reserved == distance || reserved == distance + boot.fat32.backupSector.value();
-    if (boot.isSigned() && leadsThere) return true;
+    if (leadsToTable(boot, (front.size() - place) / size)) return true;
   }
   return false;
 }
 
-/// Whether the boot record is that of a FAT or exFAT with files. All other volumes tell their own age.
-bool beginsFatInUse(const Fat::BootSector& boot, Fdisk::SimpleDisk& disk, std::uint64_t place) {
+/// Whether the boot record there is that of a FAT or exFAT with files. All other volumes tell their own age.
+bool beginsFatInUse(Fdisk::SimpleDisk& disk, std::uint64_t sector) {
   GenericPartitionInfo volume;
   volume.drive = &disk;
-  volume.start = place;
-  volume.size = disk.lastSector() + 1 - place;
+  volume.start = sector;
+  volume.size = disk.lastSector() + 1 - sector;
   volume.candidates = 1u << FSType::fat16 | 1u << FSType::fat32 | 1u << FSType::exFat;
-  return boot.isSigned() && ProbePartition(volume).ok() && volume.type != FSType::none && !HasLostItsFolders(volume) &&
+  return ProbePartition(volume).ok() && volume.type != FSType::none && !HasLostItsFolders(volume) &&
          FindLastWrite(volume).value_or(0) != 0;
 }
 
@@ -57,20 +62,28 @@ bool beginsFatInUse(const Fat::BootSector& boot, Fdisk::SimpleDisk& disk, std::u
 /// older than the FAT32, for not every tool clears what that reserves.
 std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
   constexpr std::uint64_t pieceSize = 64 << 10;  // one large buffer would cost more time than the reading
+  constexpr std::size_t mostRecords = 32;        // each costs some reads, and nobody leaves so many
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
-  const std::uint64_t first = std::max<std::uint64_t>(4096, size), end = std::min(mostInFront, sectors * size);
+  const std::uint64_t end = std::min(mostInFront, sectors * size);
+  std::vector<std::pair<std::uint64_t, Fat::BootSector>> records;
   std::string piece;
-  for (std::uint64_t place = first; place < end; place += piece.size()) {
+  for (std::uint64_t place = std::max<std::uint64_t>(4096, size); place < end; place += piece.size()) {
     piece = readSectors(disk, place, std::min(pieceSize, end - place));
     if (piece.empty()) return 0;
     for (std::uint64_t offset = 0; offset < piece.size(); offset += size) {
       Fat::BootSector boot;
       std::memcpy(&boot, &piece[offset], sizeof boot);
-      const std::uint64_t table = place + offset;
-      if (beginsFatInUse(boot, disk, table / size)) return 0;
-      if (beginsLikeFat32(std::string_view(piece).substr(offset)) &&
-          !isTableOfPartition(readSectors(disk, first, table - first), size))
-        return table / size;
+      const std::uint64_t sector = (place + offset) / size;
+      if (boot.isSigned()) {
+        if (records.size() == mostRecords || beginsFatInUse(disk, sector)) return 0;
+        records.emplace_back(sector, boot);
+      }
+      const auto leadsHere = [&](const auto& record) {
+        const std::uint64_t distance = sector - record.first, length = record.second.fat32.tableSectors.value();
+        return leadsToTable(record.second, distance) || leadsToTable(record.second, distance - length);
+      };
+      if (beginsLikeFat32(std::string_view(piece).substr(offset)) && std::ranges::none_of(records, leadsHere))
+        return sector;
     }
   }
   return 0;
