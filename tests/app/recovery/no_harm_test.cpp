@@ -478,6 +478,11 @@ const Case cases[] = {
      "",
      Sectors{},
      false},
+    {"AnExt4OverHalfMirrorsOfAnOlderGpt",
+     {table("label: gpt\\n1M,60M\\n61M,80M"), raidMember(MiB, 60 * MiB, "1.0", 9),
+      raidMember(61 * MiB, 80 * MiB, "1.0", 9), emptyTable, at(1, 198, ext4), zeroed(0, 1)},
+     "1+198",
+     "dos 1:1+198"},
     {"ADiskWhoseOnlySignatureIsAtItsEnd",
      {at(10, 10, ext4), raidMember(0, diskSectors, "1.0")},
      "10+10(in Linux RAID) Linux RAID:0+200",
@@ -2459,11 +2464,11 @@ TEST(WornOutDisks, AreNamedWhenTheyKeepNothing) {
   }
 }
 
-/// A quick search doesn't see their marks, which would raise a question about what lies over them.
+/// A quick search doesn't see the marks of the same day, which would raise a question about what lies over them.
 TEST(HalfMirrorsOfAnOlderGpt, CastNoDoubtOnANewerVolume) {
   DiskImage disk(diskSectors);
-  build(disk, {table("label: gpt\\n1M,60M\\n61M,80M"), raidMember(MiB, 60 * MiB, "1.0", 9),
-               raidMember(61 * MiB, 80 * MiB, "1.0", 9), emptyTable, at(1, 198, ext4), zeroed(0, 1)});
+  build(disk, {table("label: gpt\\n1M,60M\\n61M,80M"), raidMember(MiB, 60 * MiB, "1.0"),
+               raidMember(61 * MiB, 80 * MiB, "1.0"), emptyTable, at(1, 198, ext4), zeroed(0, 1)});
   SearchedDisk search(disk.path(), undelete_class::quick);
   EXPECT_EQ(describe(search), "1+198");
   EXPECT_TRUE(queueChosenPartitions(search.finds));
