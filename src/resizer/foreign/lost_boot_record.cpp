@@ -46,36 +46,42 @@ bool isTableOfPartition(std::string_view front, std::uint64_t size) {
   return false;
 }
 
-/// Whether the boot record there is that of a FAT or exFAT with files. All other volumes tell their own age.
-bool beginsFatInUse(Fdisk::SimpleDisk& disk, std::uint64_t sector) {
+/// When the volume of one of these types was last used whose boot record lies there; 0: it leads to no files.
+std::uint64_t findLastUse(Fdisk::SimpleDisk& disk, std::uint64_t sector, std::uint32_t types) {
   GenericPartitionInfo volume;
   volume.drive = &disk;
   volume.start = sector;
   volume.size = disk.lastSector() + 1 - sector;
-  volume.candidates = 1u << FSType::fat16 | 1u << FSType::fat32 | 1u << FSType::exFat;
-  return ProbePartition(volume).ok() && volume.type != FSType::none && !HasLostItsFolders(volume) &&
-         FindLastWrite(volume).value_or(0) != 0;
+  volume.candidates = types;
+  const bool hasFiles = ProbePartition(volume).ok() && volume.type != FSType::none && !HasLostItsFolders(volume);
+  return hasFiles ? FindLastWrite(volume).value_or(0) : 0;
 }
 
-/// Where the first table of a FAT32 begins that had the whole disk; 0: nowhere. Behind the start of a living FAT or
-/// exFAT, it is that of a partition: formatting one anew may leave the old tables whole. Any other boot record may be
-/// older than the FAT32, for not every tool clears what that reserves.
-std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
+struct FirstTable {
+  std::uint64_t sector = 0;  // 0: there is none
+  std::vector<std::pair<std::uint64_t, Fat::BootSector>> recordsInFront = {};
+};
+
+/// Where the first table of a FAT32 begins that had the whole disk. Behind the start of a living FAT or exFAT, it is
+/// that of a partition: formatting one anew may leave the old tables whole. Any other boot record may be older than the
+/// FAT32, for not every tool clears what that reserves.
+FirstTable findFirstTable(Fdisk::SimpleDisk& disk) {
   constexpr std::uint64_t pieceSize = 64 << 10;  // one large buffer would cost more time than the reading
-  constexpr std::size_t mostRecords = 32;        // each costs some reads, and nobody leaves so many
+  constexpr std::uint32_t fatTypes = 1u << FSType::fat16 | 1u << FSType::fat32 | 1u << FSType::exFat;
+  constexpr std::size_t mostRecords = 32;  // each costs some reads, and nobody leaves so many
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
   const std::uint64_t end = std::min(mostInFront, sectors * size);
   std::vector<std::pair<std::uint64_t, Fat::BootSector>> records;
   std::string piece;
   for (std::uint64_t place = std::max<std::uint64_t>(4096, size); place < end; place += piece.size()) {
     piece = readSectors(disk, place, std::min(pieceSize, end - place));
-    if (piece.empty()) return 0;
+    if (piece.empty()) return {};
     for (std::uint64_t offset = 0; offset < piece.size(); offset += size) {
       Fat::BootSector boot;
       std::memcpy(&boot, &piece[offset], sizeof boot);
       const std::uint64_t sector = (place + offset) / size;
       if (boot.isSigned()) {
-        if (records.size() == mostRecords || beginsFatInUse(disk, sector)) return 0;
+        if (records.size() == mostRecords || findLastUse(disk, sector, fatTypes) != 0) return {};
         records.emplace_back(sector, boot);
       }
       const auto leadsHere = [&](const auto& record) {
@@ -83,10 +89,10 @@ std::uint64_t findFirstTable(Fdisk::SimpleDisk& disk) {
         return leadsToTable(record.second, distance) || leadsToTable(record.second, distance - length);
       };
       if (beginsLikeFat32(std::string_view(piece).substr(offset)) && std::ranges::none_of(records, leadsHere))
-        return sector;
+        return {sector, records};
     }
   }
-  return 0;
+  return {};
 }
 
 struct Fat32Tables {
@@ -200,15 +206,22 @@ std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::Simple
     if (const auto volume = readWith(copy, type, disk)) return volume;
   }
   const bool hasGpt = readSectors(disk, disk.sectorSize(), disk.sectorSize()).starts_with("EFI PART");
-  const std::uint64_t firstTable = findFirstTable(disk);
-  for (const std::uint64_t reserved : {hasGpt ? usualReserved : 0, firstTable}) {
+  const FirstTable firstTable = findFirstTable(disk);
+  // An NTFS in front that is newer has taken the place of the partition which had the table.
+  const auto isOfPartition = [&](const VolumeWithoutBootRecord& volume) {
+    return volume.lastUse != 0 && std::ranges::any_of(firstTable.recordsInFront, [&](const auto& record) {
+             return findLastUse(disk, record.first, 1u << FSType::ntfs) > volume.lastUse;
+           });
+  };
+  for (const std::uint64_t reserved : {hasGpt ? usualReserved : 0, firstTable.sector}) {
     const std::string rebuilt = rebuildFat32(disk, reserved);
     const auto volume = rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
-    if (volume) return volume;
+    if (volume && (reserved != firstTable.sector || !isOfPartition(*volume))) return volume;
   }
-  const bool hasLostStart = firstTable != 0 && holdsOnlyZeros(disk, 0, 4096);
-  const std::string rebuilt = hasLostStart ? rebuildFat32WithOneTable(disk, firstTable) : "";
-  return rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
+  const bool hasLostStart = firstTable.sector != 0 && holdsOnlyZeros(disk, 0, 4096);
+  const std::string rebuilt = hasLostStart ? rebuildFat32WithOneTable(disk, firstTable.sector) : "";
+  const auto volume = rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
+  return volume && !isOfPartition(*volume) ? volume : std::nullopt;
 }
 
 }  // namespace resizer
