@@ -54,6 +54,13 @@ bool trustsKnown(const LdmDiskGroup& group, const Records& own, const RecordGuid
          });
 }
 
+/// Whether the disk calls its own half old, and the group hasn't changed the volume since it became a mirror there.
+/// Else the user may have kept the old half.
+bool hasNewsOfOldHalf(const LdmDisk& disk, const Vblk& volume) {
+  const auto own = disk.past.outdatedVolumes.find(volume.as<VolumeFields>()->GUID);
+  return own != disk.past.outdatedVolumes.end() && own->second > commitIdOf(volume);
+}
+
 /// Where a member had a column of a volume that it has deleted, somebody's partition may lie by now, and a forged one
 /// may lead into the database. On other disks, the place is what they have, or nobody can tell.
 bool isInRegionForVolumes(const LdmDisk& disk, const SubdiskFields& place) {
@@ -280,18 +287,19 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
   const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
   std::set<std::uint64_t> older, others;
   std::uint64_t lastStore = 0;
-  bool knowsItself = false;
+  bool knowsItself = false, hasNews = false;
   for (const LdmDisk& disk : group.disks) {
     if (disk.diskType != LdmDiskType::Stalled || !disk.formerLayouts.contains(guid)) continue;
     if (group.plexNumberOnDisk(volume, disk.diskRid) == 0) continue;
     older.insert(disk.diskRid);
     lastStore = std::max(lastStore, disk.lastStore);
     knowsItself |= disk.past.outdatedVolumes.contains(guid);
+    hasNews |= hasNewsOfOldHalf(disk, volume);
   }
   if (older.empty() || group.isRedundant(volume)) return {};
   const auto isNewer = [&](const LdmDisk& disk) {
     // After a store of both, either half may be the good one.
-    const bool wasUsedSince = disk.lastStore > lastStore || (disk.lastStore == lastStore && knowsItself);
+    const bool wasUsedSince = hasNews || disk.lastStore > lastStore || (disk.lastStore == lastStore && knowsItself);
     return disk.diskType == LdmDiskType::Stalled && wasUsedSince && !older.contains(disk.diskRid);
   };
   std::uint64_t newestWithRoom = 0;
@@ -299,12 +307,17 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
     const bool bringsGood = isNewer(disk) && hasGoodHalf(disk.past.ownVolumes, guid);
     if (bringsGood) newestWithRoom = std::max(newestWithRoom, disk.lastStore);
   }
+  bool isOlder = hasNews, isGoodThere = newestWithRoom != 0;
   for (const LdmDisk& disk : group.disks) {
     // Beside another half that is as new and has room, nobody needs one that has none.
     const bool isCrowded = disk.past.crowdedVolumes.contains(guid) && disk.lastStore > newestWithRoom;
     const bool hasIt = disk.past.ownVolumes.findVolumeByGuid(guid) || isCrowded;
-    if (isNewer(disk) && hasIt && !disk.past.olderHalves.contains(guid)) others.insert(disk.diskRid);
+    if (!isNewer(disk) || !hasIt || disk.past.olderHalves.contains(guid)) continue;
+    others.insert(disk.diskRid);
+    isOlder |= hasNewsOfOldHalf(disk, volume);
+    isGoodThere |= isCrowded;
   }
+  if (isOlder && !isGoodThere) others.insert(missingDisk);
   if (others.empty()) return {};
   older.merge(others);
   return older;

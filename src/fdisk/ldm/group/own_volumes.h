@@ -30,8 +30,11 @@ bool isRest(const LdmDiskGroup& group, const Vblk& volume);
 /// Whether the group keeps just this place as such a volume. The disk needn't know that yet.
 bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const SubdiskFields& place);
 
+/// In place of a RID, which is never 0.
+constexpr std::uint64_t missingDisk = 0;
 /// The disks of a simple volume that was a mirror when they were last used, and those that bring another half of it,
-/// which is as new or newer. None unless both are there, and not up to date.
+/// which is as new or newer. None unless both are there, and not up to date. If the disks that are there say that the
+/// good half is elsewhere, missingDisk is among them.
 std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vblk& volume);
 
 }  // namespace Fdisk::Ldm
