@@ -80,7 +80,8 @@ struct DiskPast {
   /// RAID-5 volumes of which the disks together have told which columns are old, or the user that the ones which are
   /// there are good.
   std::set<RecordGuid> judgedVolumes;
-  /// Volumes of which it says itself that its own piece is old, each with the last change of its record there.
+  /// Mirrors of which it says itself that its own half is old, each with the last change of its record there. The only
+  /// half that is left counts.
   std::map<RecordGuid, std::uint64_t> outdatedVolumes;
   /// Disks of the group that it has volumes with, by its own database, each with the last store that it knows of there.
   std::map<std::uint64_t, std::uint64_t> partners;

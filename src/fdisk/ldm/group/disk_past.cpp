@@ -367,7 +367,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!piece || piece->DiskRID != ownRecord->rid || !own.records.waitsForData(record)) continue;
     const Vblk* plex = own.records.parentOf(record);
     const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
-    if (volume) past.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
+    const bool isMirror = volume && own.records.childrenOf(*volume).size() > 1;
+    if (isMirror) past.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
   }
 
   // A disk that was cut off lacks the records of that store, but not what they name.

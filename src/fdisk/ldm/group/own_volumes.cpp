@@ -309,8 +309,10 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
   }
   bool isOlder = hasNews, isGoodThere = newestWithRoom != 0;
   for (const LdmDisk& disk : group.disks) {
-    // Beside another half that is as new and has room, nobody needs one that has none.
-    const bool isCrowded = disk.past.crowdedVolumes.contains(guid) && disk.lastStore > newestWithRoom;
+    // Beside another half that is as new and has room, nobody needs one that has none, nor one that is old.
+    const bool isSpare =
+        newestWithRoom != 0 && (disk.lastStore <= newestWithRoom || disk.past.outdatedVolumes.contains(guid));
+    const bool isCrowded = disk.past.crowdedVolumes.contains(guid) && !isSpare;
     const bool hasIt = disk.past.ownVolumes.findVolumeByGuid(guid) || isCrowded;
     if (!isNewer(disk) || !hasIt || disk.past.olderHalves.contains(guid)) continue;
     others.insert(disk.diskRid);
