@@ -14,7 +14,9 @@
 namespace {
 
 constexpr int largestWidth = 1 << 24;
-constexpr int longestWord = 32;  // labels of 255 letters without a blank would make windows wider than the screen
+// Labels of 255 letters without a blank would make windows wider than the screen. "PARTUUID=" and a GUID stay whole:
+// who copies them into /etc/fstab may take a break for a blank.
+constexpr int longestWord = 48;
 
 /// What stays with the character before it.
 bool goesOn(char16_t unit) {
