@@ -34,8 +34,8 @@ static std::vector<kel::LeftOutVolume> volumesLeftOut(const std::vector<FoundPar
     const FXQPartitionItem& details = *find.details;
     const std::string serial(details.serialNumber.begin(),
                              details.serialNumber.begin() + resizer::SerialNumberLength(details.fileSystem));
-    volumes.push_back(
-        {kel::formatUuid(serial, details.fileSystem), Common::toUtf8(details.label), find.disk, find.start});
+    volumes.push_back({kel::formatUuid(serial, details.fileSystem), Common::toUtf8(details.label), find.disk,
+                       find.start, details.fileSystem == resizer::FSType::linuxSwap});
   }
   return volumes;
 }

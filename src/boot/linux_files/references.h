@@ -31,7 +31,7 @@ struct CommitView {
   };
   /// Those that were there before and are nowhere now, as they were.
   Partitions removed = {};
-  /// Whether a lost volume was found there that isn't back.
+  /// Whether a lost volume was found there that isn't back. Swap areas don't count.
   std::function<bool(const kel::DiskPtr&)> missesVolumes = [](const kel::DiskPtr&) { return false; };
 
   /// The disk by which the systems know it: one that was moved is still known on the disk that it came from.

@@ -26,6 +26,7 @@ struct LoaderActivation {
 struct LeftOutVolume {
   std::string uuid, label;
   std::uint64_t disk = 0, start = 0;  // the engine's number, and its first sector
+  bool isSwap = false;
 };
 
 /// The disks on both sides of a commit. Without a workspace, nothing is found in it.

@@ -109,7 +109,8 @@ bool RepairRun::isTouched(const PartitionPtr& partition) const {
 bool RepairRun::missesVolumes(const DiskPtr& disk) const {
   const std::uint32_t number = engineNumberOf(disk->getIdentifier());
   return context.unfinishedDisks.contains(number) ||
-         std::ranges::count(context.leftOut, number, &LeftOutVolume::disk) != 0;
+         std::ranges::any_of(context.leftOut,
+                             [&](const LeftOutVolume& each) { return each.disk == number && !each.isSwap; });
 }
 
 bool RepairRun::mayBeLost(const DiskPtr& view, const std::string& path) const {

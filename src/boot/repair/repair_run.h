@@ -29,7 +29,7 @@ class RepairRun {
   /// Whether it is re-created, a copy, moved, or known by other values than it has.
   bool isTouched(const PartitionPtr& partition) const;
 
-  /// Whether a lost volume was found there that isn't back.
+  /// Whether a lost volume was found there that isn't back. Swap areas don't count.
   bool missesVolumes(const DiskPtr& disk) const;
   /// Whether the file may lie on one of these.
   bool mayBeLost(const DiskPtr& disk, const std::string& path) const;

@@ -331,6 +331,22 @@ TEST(LinuxRoad, AVolumeThatStaysLostMayKeepTheSystemFromStartingAndASwapAreaDela
   }
 }
 
+TEST(LinuxRoad, AVolumeOfWindowsIsFollowedUnlessAnotherOneStaysLost) {
+  for (const bool isSwap : {true, false}) {
+    RootDisk disk("label: dos\n,8M\n,2M,S\n,4M,c\n");
+    disk.fillSwap(2);
+    disk.fillFat(3, {{"letter.txt", "Dear"}});
+    const auto fstabWith = [](const std::string& name) {
+      return "UUID=" + rootUuid + " / ext4 rw 0 1\n" + name + " /data vfat rw 0 2\n";
+    };
+    disk.fillRoot(1, {{"etc/fstab", fstabWith("/dev/sda3")}});
+    disk.wipeTables();
+    const std::uint64_t left = disk.was(2).start;
+    recover({&disk}, {.leftOut = {left}, .leftOutVolumes = {{disk.uuid(2), "", firstDisk, left, isSwap}}});
+    EXPECT_EQ(disk.readExt(1, "etc/fstab"), fstabWith(isSwap ? "/dev/sda2" : "/dev/sda3"));
+  }
+}
+
 TEST(LinuxRoad, ANameThatFstabKnowsComesBackWithItsPartition) {
   SKIP_WITHOUT_LOOP_DEVICES();
   RootDisk disk("label: gpt\nsize=8M,name=system\nsize=4M,name=users\n");
