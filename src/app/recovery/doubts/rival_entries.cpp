@@ -39,9 +39,10 @@ static bool isFilledByFind(const Surroundings& around, const GptSlot& entry) {
 /// unless the find's own table had the first one elsewhere.
 static bool holdsForeignVolume(const Surroundings& around, const GptSlot& entry, const FoundPartition& find) {
   const bool isAtUsualFirstPlace = entry.first == around.mebibyte && find.start >= entry.first;
-  // A RAID that something newer has replaced isn't among the volumes.
+  // A RAID that something newer has replaced isn't among the volumes, nor is one whose data nothing knows.
   const auto isGone = [&](const ForeignNote& note) {
-    return note.raid.last != 0 && std::ranges::count(around.foreignVolumes, note.start, &ForeignVolume::start) == 0;
+    return note.raid.isOlderThan(find.birth) &&
+           std::ranges::count(around.foreignVolumes, note.start, &ForeignVolume::start) == 0;
   };
   return entry.inUse && std::ranges::any_of(around.notes.volumes, [&](const ForeignNote& note) {
            return note.start == entry.first && !isGone(note) &&
