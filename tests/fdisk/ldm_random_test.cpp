@@ -328,6 +328,20 @@ TEST(GroupHistory, GoesOnWithADiskThatSharedAVolumeWithOneThatLeaves) {
   }
 }
 
+TEST(GroupHistory, KeepsWhatAVolumeHadGrownByWhenItsFirstDiskCameBackToTheGroupAlone) {
+  const Ending ending = endingOf(3, {{Act::create, 1, {1}, unit, LdmVolType::Simple},
+                                     {Act::take, 0, {3}},
+                                     {Act::grow, 1, {2}, 3 * unit},
+                                     {Act::write, 1},
+                                     {Act::swap},
+                                     {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {1}},
+                                     {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {2}},
+                                     {Act::create, 4, {2}, unit, LdmVolType::Simple}});
+  EXPECT_EQ(ending.story, "");
+}
+
 TEST(GroupHistory, BringsARaid5VolumeBackThatOnlyTheDiskOfItsOldColumnHasDeleted) {
   History history = History::of(3);
   const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},

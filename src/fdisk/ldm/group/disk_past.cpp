@@ -414,7 +414,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
     // Of a disk whose copy was cleared, the group has forgotten their last store: the other disks tell.
     const bool wasDeleted = asKnown.LogId == 0 && wasDeletedWithOthers(group, own, plex, databases);
-    const bool isNews = past.mayBeNewest && commitIdOf(plex) > asKnown.LogId && !wasDeleted;
+    // One that came back before this one may have told of a later store (noteStoresOfPartners in returned_disks). The
+    // group still has the volume as it was before.
+    const bool isNewerState = knownVolume && commitIdOf(*own.records.parentOf(plex)) > commitIdOf(*knownVolume);
+    const bool isNews = past.mayBeNewest && (commitIdOf(plex) > asKnown.LogId || isNewerState) && !wasDeleted;
     // Without another half, what a volume has grown by is nowhere else.
     const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
     const bool mayHaveGrown = !hasMirrors(type) && !hasParity(type);
