@@ -585,6 +585,12 @@ void History::changeGroup(const Step& step) {
   if (step.act == Act::shrink) {
     for (Version& version : volume.versions) version.length = std::min(version.length, step.size);
   }
+  // Who lets a volume grow while a disk is missing that it had grown on goes on with what he has of it.
+  if (step.act == Act::grow && isDone && !wasHere[step.volume]) {
+    for (Version& version : volume.versions) {
+      version.length = std::min(version.length, wasShown.at(step.volume).size);
+    }
+  }
   // Who takes a half off a mirror that can't be read, or gives up the newest one while it is missing, wants the other.
   const bool picks = isStored && !volume.newest.empty() &&  // where it was deleted, its old data are nobody's
                      (!wasHere[step.volume] || !isReadable(wasShown.at(step.volume)));
@@ -626,7 +632,14 @@ void History::changeGroup(const Step& step) {
     check();
     // One that had failed may need a second wish, which overwrites old data.
     const bool hadFailed = !isReadable(wasShown.at(step.volume));
-    const auto isDoneWith = [&](const LdmLocation& now) { return hadFailed ? isReadable(now) : isHealthy(now); };
+    // A disk that another system has used apart may go on doubting a column, until a change brings it back.
+    const auto staysOut = [&](unsigned slot) {
+      return slots_[slot].stamp != stampOf(present) && unnoted_.contains(slots_[slot].stamp);
+    };
+    const bool isDoubted = hasParity(wasShown.at(step.volume).volumeType) && std::ranges::any_of(present, staysOut);
+    const auto isDoneWith = [&](const LdmLocation& now) {
+      return hadFailed || isDoubted ? isReadable(now) : isHealthy(now);
+    };
     // Other systems have no place for what the user says of a disk that may be older.
     if (!step.isElsewhere && (!shown.contains(step.volume) || !isDoneWith(shown.at(step.volume)))) {
       throw Failure{"wrong state", "V" + std::to_string(step.volume) + " isn't healthy after its reactivation"};
