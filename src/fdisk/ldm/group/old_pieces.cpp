@@ -129,39 +129,6 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
   return found;
 }
 
-/// Disks with columns of a RAID-5 volume that had a store with this database's own disk before it had others without
-/// them, and whose own say nothing of that one: they were put back to a state from before.
-std::set<std::uint64_t> disksWithoutSharedStore(const LdmDiskGroup& group, const Database& own, const Vblk& volume,
-                                                const std::vector<const Database*>& databases) {
-  std::set<std::uint64_t> found;
-  const auto lastStoreOf = [](const Records& records, const Database& of) {
-    const Vblk* disk = records.findDiskByGuid(of.privHead.diskGuid.text());
-    return disk ? disk->as<DiskFields>()->LogId : 0;
-  };
-  const std::uint64_t last = lastStoreOf(own.records, own);
-  for (const Database* each : databases) {
-    const std::uint64_t shared = lastStoreOf(own.records, *each), known = lastStoreOf(each->records, own);
-    // What store_marks leaves is odd where the numbers of stores are even.
-    const bool wasLeft = shared < last && (last - shared) % 2 == 0;
-    const bool hadIt = known == 0 || known + 1 >= shared || each->storeOnDisk == shared;
-    if (!wasLeft || hadIt || each->records.tellDisksOf(shared)) continue;
-    // Other systems number a disk when it joins the group, before it has any column.
-    const auto hadColumn = [&](const Vblk* piece) {
-      const auto* disk = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-      return disk && disk->DiskGuid.text == each->privHead.diskGuid.text() &&
-             lastChangeOf(own.records, *piece) < shared;
-    };
-    const auto disk = std::ranges::find_if(group.disks, [&](const LdmDisk& one) {
-      return one.isUsable() && one.diskRid != 0 && one.diskGuid == each->privHead.diskGuid.text() &&
-             one.heads.vmdb.timestamp.value() == each->vmdb.timestamp.value();
-    });
-    const bool isColumn =
-        hasParity(own.records.volumeTypeOf(volume)) && std::ranges::any_of(own.records.piecesOf(volume), hadColumn);
-    if (isColumn && disk != group.disks.end()) found.insert(disk->diskRid);
-  }
-  return found;
-}
-
 /// What these disks have of a volume may be older than what the database's own disk has, if the group calls both good,
 /// or the database knows a later state of it.
 std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, const LdmDiskGroup& group,
@@ -246,7 +213,6 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     std::set<std::uint64_t> replaced =
         hasParity(group.volumeTypeOf(*known)) && !wasBrought ? copiedColumns : copiedHalves;
     if (hasOld && knowsAll) std::erase_if(replaced, hasLaterNumber);
-    replaced.merge(disksWithoutSharedStore(group, own, volume, others));
     old.merge(olderPiecesOn(replaced, group, own, *known));
     if (haveHeardOf(group.records, own, volume)) continue;
     const auto knowsBetter = [&](const Database* other) {
