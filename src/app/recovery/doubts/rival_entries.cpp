@@ -41,7 +41,10 @@ static bool holdsForeignVolume(const Surroundings& around, const GptSlot& entry,
   const bool isAtUsualFirstPlace = entry.first == around.mebibyte && find.start >= entry.first;
   // A RAID that something newer has replaced isn't among the volumes, nor is one whose data nothing knows.
   const auto isGone = [&](const ForeignNote& note) {
-    return note.raid.isOlderThan(find.birth) &&
+    const auto isNewerInItsPlace = [&](const FoundPartition* other) {
+      return other->start <= entry.last && other->volumeEnd() > entry.first && note.raid.isOlderThan(other->birth);
+    };
+    return std::ranges::any_of(around.finds, isNewerInItsPlace) &&
            std::ranges::count(around.foreignVolumes, note.start, &ForeignVolume::start) == 0;
   };
   return entry.inUse && std::ranges::any_of(around.notes.volumes, [&](const ForeignNote& note) {
