@@ -413,6 +413,7 @@ bool isInUseByXfs(Fdisk::SimpleDisk& disk, std::uint64_t groupLength, std::uint6
 
 /// If its root folder still tells when it was used, and the superblock of a group is left. The number of groups is
 /// mostly even, and often a multiple of 4, so that one begins near the disk's middle and one near its first quarter.
+/// Else it is a small odd one.
 /// Not so once the volume was enlarged.
 FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
   // The folder lies behind the first blocks, where the next stripe or the next room for 64 files begins.
@@ -426,7 +427,8 @@ FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
   if (lastUse == 0) return std::nullopt;
   constexpr std::uint64_t largestGroup = (std::uint64_t{1} << 40) - 4096;  // all have that on a disk of 4 TiB and more
   const std::uint64_t size = (disk.lastSector() + 1) * disk.sectorSize();
-  for (std::uint64_t start : {size / 2, size / 4, largestGroup, 2 * largestGroup, std::uint64_t{0}}) {
+  for (std::uint64_t start :
+       {size / 2, size / 4, size / 3, size / 5, size / 7, largestGroup, 2 * largestGroup, std::uint64_t{0}}) {
     if (start == 0) start = readXfsGroupLength(disk);  // takes longer
     const std::uint64_t last = (start + farthest) >> 20;
     for (std::uint64_t mebibyte = (start - std::min(start, farthest)) >> 20; mebibyte <= last; ++mebibyte) {
