@@ -23,11 +23,12 @@ namespace {
 /// Large volumes are aligned: some tools leave that in front of the tables. In bytes.
 constexpr std::uint64_t mostInFront = 4 << 20;
 
-/// Media, and marks that no chain has.
+/// Media, and marks that no chain has. An exFAT fills whole sectors with 0xFF, which only diskettes have as media.
 bool beginsLikeFat32(std::string_view table) {
   constexpr std::string_view marks = "\xFF\xFF\xFF";
-  return static_cast<std::uint8_t>(table[0]) >= 0xF0 && table.substr(1, 2) == marks.substr(1) &&
-         (table[3] & 0xF) == 0xF && table.substr(4, 3) == marks;
+  const std::uint8_t media = static_cast<std::uint8_t>(table[0]);
+  return media >= 0xF0 && media != 0xFF && table.substr(1, 2) == marks.substr(1) && (table[3] & 0xF) == 0xF &&
+         table.substr(4, 3) == marks;
 }
 
 /// Whether the boot record, or its copy, has its first table so many sectors behind it.
