@@ -112,8 +112,8 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"one two three", 1000, "0,0 one two three"},
       {u"one two three", 80, "0,0 one two; 0,20 three"},
       {u"one two three", 10, "0,0 one; 0,20 two; 0,40 three"},
-      {u"in UUID=c4ec7084-2726-4f33-8617-9d720cd8a37e.", 440,
-       "0,0 in; 0,20 UUID=c4ec7084-2726-4f33-8617-9d720cd8a37e."},
+      {u"in UUID=c4ec7084-b726-4f33-a617-9d720cd8a37e.", 440,
+       "0,0 in; 0,20 UUID=c4ec7084-b726-4f33-a617-9d720cd8a37e."},
       {u"one\n\ntwo", 100, "0,0 one; 0,20; 0,40 two"},
       {u"one<br>two<br/>three", 100, "0,0 onetwo; 0,20 three"},
       {u"a<b>b</b>c <i>d</i>", 20, "0,0 abc; 0,20 d"},  // no break inside a word, though its styles change

@@ -99,11 +99,19 @@ void FXQTextWords::buildRange(const FXQTextDocument& document, int frame, int st
   const auto& styles = document.styles;
 
   std::uint16_t carried = 0;  // afterTab, for the word behind a tab
-  int next = start + breaks->next();
   int at = start;
+  // A line may break after a hyphen, but not within "UUID=" and its value.
+  const auto breakBehind = [&] {
+    int found = start + breaks->next();
+    while (found < end && document.text[found - 1] == u'-' &&
+           Common::WStringView(document.text).substr(at, found - at).find(u'=') != Common::WStringView::npos)
+      found = start + breaks->next();
+    return found;
+  };
+  int next = breakBehind();
   while (at < end) {
     while (style_ + 1 < styles.size() && styles[style_ + 1].position <= at) ++style_;
-    while (next <= at && next < end) next = start + breaks->next();
+    while (next <= at && next < end) next = breakBehind();
     // A word ends where the line may break, and where style, direction or kind of the letters change.
     int stop = std::min(next, end);
     if (style_ + 1 < styles.size()) stop = std::min(stop, styles[style_ + 1].position);
