@@ -46,9 +46,17 @@ class DisplayForRoot {
 std::string programPath() { return std::filesystem::read_symlink("/proc/self/exe"); }
 bool isInstalled(const std::string& program) { return program.starts_with("/usr/"); }
 
+/// As a shell reads it back.
+std::string quoteForShell(std::string path) {
+  if (path.find_first_of(" \t\"'\\$`&;()<>|*?[]#~!{}") == std::string::npos) return path;
+  for (std::size_t at = 0; (at = path.find('\'', at)) != std::string::npos; at += 4) path.replace(at, 1, "'\\''");
+  return '\'' + path + '\'';
+}
+
 Common::WString fillInProgram(TextId text) {
   const std::string program = programPath();
-  return fillText(text, isInstalled(program) ? u"salvadex" : escapeMarkup(Common::fromUtf8(program)));
+  const std::string words = isInstalled(program) ? "salvadex" : quoteForShell(program);
+  return fillText(text, escapeMarkup(Common::fromUtf8(words)));
 }
 
 }  // namespace
