@@ -39,12 +39,14 @@ static bool isFilledByFind(const Surroundings& around, const GptSlot& entry) {
 /// unless the find's own table had the first one elsewhere.
 static bool holdsForeignVolume(const Surroundings& around, const GptSlot& entry, const FoundPartition& find) {
   const bool isAtUsualFirstPlace = entry.first == around.mebibyte && find.start >= entry.first;
-  // A RAID that something newer has replaced isn't among the volumes, nor is one whose data nothing knows.
+  // A RAID that something newer has replaced isn't among the volumes. Nor is a mirror whose data nothing knows: only a
+  // newer find tells that it is gone, too.
   const auto isGone = [&](const ForeignNote& note) {
-    const auto isNewerInItsPlace = [&](const FoundPartition* other) {
-      return other->start <= entry.last && other->volumeEnd() > entry.first && note.raid.isOlderThan(other->birth);
+    const auto isNewer = [&](const FoundPartition* other) {
+      const bool isInItsPlace = other->start <= entry.last && other->volumeEnd() > entry.first;
+      return (isInItsPlace || other == &find) && note.raid.isOlderThan(std::max(other->birth, other->lastWrite));
     };
-    return std::ranges::any_of(around.finds, isNewerInItsPlace) &&
+    return note.raid.last != 0 && (note.lostData == 0 || std::ranges::any_of(around.finds, isNewer)) &&
            std::ranges::count(around.foreignVolumes, note.start, &ForeignVolume::start) == 0;
   };
   return entry.inUse && std::ranges::any_of(around.notes.volumes, [&](const ForeignNote& note) {
