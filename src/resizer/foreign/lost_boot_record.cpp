@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <span>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "common/byte_view.h"
 #include "common/rounding.h"
 #include "resizer/fat/layout.h"
 #include "resizer/file_finder.h"
@@ -23,6 +25,8 @@ namespace {
 /// Large volumes are aligned: some tools leave that in front of the tables. In bytes.
 constexpr std::uint64_t mostInFront = 4 << 20;
 
+constexpr std::uint64_t exFatCopy = 12;  // of the boot record
+
 /// Media, and marks that no chain has. An exFAT fills whole sectors with 0xFF, which only diskettes have as media.
 bool beginsLikeFat32(std::string_view table) {
   constexpr std::string_view marks = "\xFF\xFF\xFF";
@@ -31,10 +35,16 @@ bool beginsLikeFat32(std::string_view table) {
          table.substr(4, 3) == marks;
 }
 
-/// Whether the boot record, or its copy, has its first table so many sectors behind it.
+/// Whether the boot record, or its copy, has its first table so many sectors behind it. That of an exFAT may begin just
+/// like one of a FAT32.
 bool leadsToTable(const Fat::BootSector& boot, std::uint64_t distance) {
-  const std::uint64_t reserved = boot.reservedSectors.value();
-  return boot.isSigned() && (reserved == distance || reserved == distance + boot.fat32.backupSector.value());
+  constexpr std::size_t tableOfExFat = 80;
+  std::uint64_t table = boot.reservedSectors.value(), copy = boot.fat32.backupSector.value();
+  if (std::string_view(boot.system.data(), boot.system.size()) == "EXFAT   ") {
+    table = Common::ByteView(std::as_bytes(std::span(&boot, 1))).at<Fat::u32>(tableOfExFat)->value();
+    copy = exFatCopy;
+  }
+  return boot.isSigned() && (table == distance || table == distance + copy);
 }
 
 /// Whether the boot record in front of a table is still there, or its copy: then it is that of a partition.
@@ -195,7 +205,7 @@ std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::ui
 }  // namespace
 
 std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk) {
-  constexpr std::uint64_t usualFat32Copy = 6, exFatCopy = 12, usualReserved = 32;
+  constexpr std::uint64_t usualFat32Copy = 6, usualReserved = 32;
   const std::pair<std::uint32_t, std::uint64_t> copies[] = {
       {FSType::ntfs, disk.lastSector()}, {FSType::fat32, usualFat32Copy}, {FSType::exFat, exFatCopy}};
   for (const auto& [type, place] : copies) {
