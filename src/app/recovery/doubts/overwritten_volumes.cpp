@@ -34,8 +34,9 @@ bool OverwrittenVolumes::addIfGone(const ForeignNote& note, std::uint64_t length
     isProved |= isOverSuperblock || proves(item->first, end, resizer::FindBirth(*volume).value_or(0));
   }
   for (const FoundPartition* find : around_.finds) {
+    // Encrypted data look like none, too, and leave much of an older volume under them.
     if (!isSound(*find) || around_.isGuest(*find) || around_.looksLikeFile(*find) ||
-        !proves(find->start, find->volumeEnd(), find->birth)) {
+        find->isUnusedSince(note.raid.last) || !proves(find->start, find->volumeEnd(), find->birth)) {
       continue;
     }
     raid.successors.emplace_back(find->start, find->volumeEnd());
