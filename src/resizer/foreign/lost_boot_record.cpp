@@ -171,7 +171,8 @@ std::string rebuildFat32WithOneTable(Fdisk::SimpleDisk& disk, std::uint64_t rese
   constexpr std::string_view ofMkfs = "\xF8\xFF\xFF\x0F\xFF\xFF\xFF";  // the bitmaps of an ext may begin like others
   const std::uint64_t size = disk.sectorSize(), sectors = disk.lastSector() + 1;
   if (reserved == 0 || reserved >= sectors || sectors > UINT32_MAX) return {};
-  if (!readSectors(disk, reserved * size, size).starts_with(ofMkfs)) return {};
+  if (!readSectors(disk, reserved * size, size).starts_with(ofMkfs) && !holdsOnlyZeros(disk, reserved * size, size))
+    return {};
   for (std::uint64_t cluster = largestCluster; cluster != 0; cluster /= 2) {
     const std::uint64_t clusters = (sectors - reserved) * size / (cluster * size + entrySize) + firstCluster;
     const std::uint64_t length = Common::roundUp(Common::divideUp(clusters * entrySize, size), cluster);
@@ -182,6 +183,27 @@ std::string rebuildFat32WithOneTable(Fdisk::SimpleDisk& disk, std::uint64_t rese
     }
   }
   return {};
+}
+
+/// Whether the place of a FAT32's first table holds only what may be in one. The folders of a partition may begin
+/// exactly where those of the whole disk would, but then its boot record lies in front of them.
+bool hasOnlyTableInFront(Fdisk::SimpleDisk& disk, const std::string& firstSector) {
+  constexpr std::uint64_t pieceSize = 64 << 10;
+  constexpr std::uint32_t usedBits = 0x0FFFFFFF, firstMark = 0x0FFFFFF7;
+  Fat::BootSector boot;
+  std::memcpy(&boot, firstSector.data(), sizeof boot);
+  const std::uint64_t size = disk.sectorSize(), mostClusters = boot.sectorCount.value() / boot.clusterSectors;
+  const std::uint64_t start = boot.reservedSectors.value() * size, end = start + boot.fat32.tableSectors.value() * size;
+  for (std::uint64_t place = start; place < end; place += pieceSize) {
+    const std::string piece = readSectors(disk, place, std::min(pieceSize, end - place));
+    const Common::ByteView entries(std::as_bytes(std::span(piece)));
+    if (piece.empty()) return false;
+    for (std::size_t offset = 0; offset < piece.size(); offset += sizeof(std::uint32_t)) {
+      const std::uint32_t next = entries.at<Fat::u32>(offset)->value() & usedBits;
+      if (next > mostClusters && next < firstMark) return false;
+    }
+  }
+  return true;
 }
 
 /// Nothing when its folders are lost, too, or it has no files and doesn't tell when it was used.
@@ -224,15 +246,26 @@ std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::Simple
              return findLastUse(disk, record.first, 1u << FSType::ntfs) > volume.lastUse;
            });
   };
-  for (const std::uint64_t reserved : {hasGpt ? usualReserved : 0, firstTable.sector}) {
-    const std::string rebuilt = rebuildFat32(disk, reserved);
-    const auto volume = rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
-    if (volume && (reserved != firstTable.sector || !isOfPartition(*volume))) return volume;
+  // mkfs.fat aligns the first table to clusters of up to 32 KiB. A new GPT takes its start, or whoever fills the disk's
+  // with zeros.
+  std::vector<std::uint64_t> places;
+  for (const std::uint64_t place : {usualReserved, 2 * usualReserved}) {
+    if (hasGpt ? place == usualReserved : holdsOnlyZeros(disk, 0, (place + 1) * disk.sectorSize()))
+      places.push_back(place);
   }
-  const bool hasLostStart = firstTable.sector != 0 && holdsOnlyZeros(disk, 0, 4096);
-  const std::string rebuilt = hasLostStart ? rebuildFat32WithOneTable(disk, firstTable.sector) : "";
-  const auto volume = rebuilt.empty() ? std::nullopt : readWith(rebuilt, FSType::fat32, disk);
-  return volume && !isOfPartition(*volume) ? volume : std::nullopt;
+  places.push_back(firstTable.sector);
+  const auto findBy = [&](auto rebuild) -> std::optional<VolumeWithoutBootRecord> {
+    for (const std::uint64_t reserved : places) {
+      const std::string rebuilt = rebuild(disk, reserved);
+      const bool isGuess = !hasGpt && reserved != firstTable.sector;
+      if (rebuilt.empty() || (isGuess && !hasOnlyTableInFront(disk, rebuilt))) continue;
+      const auto volume = readWith(rebuilt, FSType::fat32, disk);
+      if (volume && (reserved != firstTable.sector || !isOfPartition(*volume))) return volume;
+    }
+    return std::nullopt;
+  };
+  if (const auto volume = findBy(rebuildFat32)) return volume;
+  return holdsOnlyZeros(disk, 0, 4096) ? findBy(rebuildFat32WithOneTable) : std::nullopt;
 }
 
 }  // namespace resizer

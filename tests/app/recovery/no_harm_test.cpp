@@ -727,6 +727,16 @@ const Case cases[] = {
      "",
      Sectors{},
      false},
+    {"AnOlderExt4UnderAWholeDiskFatWithOneTableThatHasLostItsFirstMebibyte",
+     {at(40, 50, oldExt4), at(0, 200, fat32 + " -f 1"), fileInFat(0, 1700000000), zeroed(0, MiB)},
+     "40+50",
+     "",
+     Sectors{},
+     false},
+    {"AFatWithItsFilesWhereThoseOfAWholeDiskOneWouldBegin",
+     {at(1, 40, fat32 + " -h 2048 -f 1 -R 528"), fileInFat(1, 1700000000), at(41, 50, oldExt4)},
+     "1+40 41+50",
+     "dos 1:1+40 2:41+50"},
     {"AnOlderExt4UnderAWholeDiskXfsOfThreeGroups",
      {at(1, 40, oldExt4), at(0, 200, xfs + " -d agcount=3"), zeroed(0, 34)},
      "1+40",
@@ -1959,6 +1969,15 @@ TEST(OlderAndNewer, WhatBeganInAnEncryptedPartitionMayBeOlderThanTheNext) {
                                     std::to_string(start - 1) + " Btrfs:300+99");
     EXPECT_FALSE(queueChosenPartitions(search.finds));
   }
+}
+
+/// The second table is all that is left then, and the first one is long.
+TEST(OlderAndNewer, ALargeWholeDiskFatIsKnownWithoutTheStartOfItsFirstTable) {
+  DiskImage disk(600 * MiB);
+  build(disk, {at(100, 50, oldExt4), at(0, 600, fat32), fileInFat(0, 1700000000), zeroed(0, 34)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  EXPECT_EQ(describe(search), "100+50");
+  EXPECT_FALSE(queueChosenPartitions(search.finds));
 }
 
 /// Each further find has all others weighed anew.
