@@ -411,20 +411,42 @@ bool isInUseByXfs(Fdisk::SimpleDisk& disk, std::uint64_t groupLength, std::uint6
   return free && free->end() <= block;
 }
 
-/// If its root folder still tells when it was used, and the superblock of a group is left. The number of groups is
-/// mostly even, and often a multiple of 4, so that one begins near the disk's middle and one near its first quarter.
-/// Else it is a small odd one.
-/// Not so once the volume was enlarged.
-FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
-  // The folder lies behind the first blocks, where the next stripe or the next room for 64 files begins.
-  constexpr std::uint64_t firstFolder = 32 << 10, lastFolder = 1 << 20, mostGroupsInFront = 16;
-  std::uint64_t lastUse = 0, farthest = 0;
-  for (std::uint64_t place = firstFolder; place <= lastFolder; place *= 2) {
-    const std::uint64_t use = readXfsFolderUse(Superblock{disk, Common::ByteView({}), 0}.readBehind(place));
-    if (use != 0) farthest = place * mostGroupsInFront;  // for each is rounded to stripes
-    lastUse = std::max(lastUse, use);
+struct XfsFolder {
+  std::uint64_t lastUse = 0;  // in seconds since 1970; 0: there is none
+  std::uint64_t place = 0;    // in bytes, from the start of its group
+};
+
+/// The first one of the group that begins there: behind the first blocks, where the next stripe or the next room for 64
+/// files begins.
+XfsFolder findFirstXfsFolder(Fdisk::SimpleDisk& disk, std::uint64_t group) {
+  constexpr std::uint64_t first = 32 << 10, last = 1 << 20;
+  XfsFolder found;
+  for (std::uint64_t place = first; place <= last; place *= 2) {
+    const std::uint64_t use = readXfsFolderUse(Superblock{disk, Common::ByteView({}), group}.readBehind(place));
+    if (use != 0) found = {std::max(found.lastUse, use), place};
   }
-  if (lastUse == 0) return std::nullopt;
+  return found;
+}
+
+/// When an XFS was last used that has lost its root folder. The folders in that are spread over all groups.
+std::uint64_t findXfsUseInGroups(Fdisk::SimpleDisk& disk, const XfsLengths& lengths) {
+  constexpr std::uint64_t mostGroups = 32;  // hardly a disk has more
+  std::uint64_t lastUse = 0;
+  for (std::uint64_t group = 1; group < std::min(mostGroups, lengths.volume / lengths.group); ++group) {
+    lastUse = std::max(lastUse, findFirstXfsFolder(disk, group * lengths.group).lastUse);
+  }
+  return lastUse;
+}
+
+/// If a folder still tells when it was used, and the superblock of a group is left. The number of groups is mostly
+/// even, and often a multiple of 4, so that one begins near the disk's middle and one near its first quarter. Else it
+/// is a small odd one. Not so once the volume was enlarged.
+FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
+  constexpr std::uint64_t mostGroupsInFront = 16, usualFolder = 64 << 10;
+  const XfsFolder root = findFirstXfsFolder(disk, 0);
+  if (root.lastUse == 0 && !holdsOnlyZeros(disk, 0, 1 << 20)) return std::nullopt;
+  // For each group is rounded to stripes.
+  const std::uint64_t farthest = mostGroupsInFront * (root.lastUse != 0 ? root.place : usualFolder);
   constexpr std::uint64_t largestGroup = (std::uint64_t{1} << 40) - 4096;  // all have that on a disk of 4 TiB and more
   const std::uint64_t size = (disk.lastSector() + 1) * disk.sectorSize();
   for (std::uint64_t start :
@@ -434,6 +456,8 @@ FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
     for (std::uint64_t mebibyte = (start - std::min(start, farthest)) >> 20; mebibyte <= last; ++mebibyte) {
       const XfsLengths lengths = measureXfsByGroupIn(disk, mebibyte);
       if (lengths.volume < disk.sectorSize() || lengths.group == 0) continue;
+      const std::uint64_t lastUse = root.lastUse != 0 ? root.lastUse : findXfsUseInGroups(disk, lengths);
+      if (lastUse == 0) return std::nullopt;
       const auto known = std::make_shared<std::map<std::uint64_t, bool>>();  // each new find asks for all of them again
       return ForeignNotes::Volume{.length = std::min(lengths.volume / disk.sectorSize(), disk.lastSector() + 1),
                                   .kind = kindOf("xfs"),
