@@ -2691,6 +2691,35 @@ TEST_F(GroupWithAPast, CountsNoColumnThatWasReplacedInAStoreThatWasCut) {
   });
 }
 
+TEST_F(GroupWithAPast, WritesNoRoomThatIsFreeAgainWithoutTheDiskThatFinishedAStore) {
+  makeGroup(2);
+  const Volume grown = make(LdmVolType::Simple, 300, {2});
+  const auto check = [&] {
+    const std::vector<LdmVolume> volumes = disks.read().volumes();
+    keepOnly({2});
+    const LdmDiskGroup alone = disks.read();
+    for (const bool wasAway : {false, true}) {
+      keepOnly({1});
+      if (wasAway) store(1);
+      disks.putBack(2);
+      for (const LdmVolume& volume : volumes) {
+        const std::optional<LdmVolume> there = alone.findLdmVolumeByRid(volume.rid);
+        const bool keepsRoom = there && there->size == volume.size;
+        EXPECT_EQ(stateOf({volume.rid}), keepsRoom ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy);
+      }
+    }
+    for (const LdmVolume& volume : volumes) {
+      reactivate({volume.rid});
+      EXPECT_EQ(stateOf({volume.rid}), LdmVolumeState::Healthy);
+    }
+  };
+  const auto space = [](const LdmDiskGroup& group) { return SpaceRequests{{group.findDiskById(2)->diskRid}}; };
+  std::uint64_t rid = 0;
+  cutEverywhere([&](LdmDiskGroup& group) { return GrowVolume(group, grown.rid, 600, space(group)); }, check);
+  cutEverywhere([&](LdmDiskGroup& group) { return CreateVolume(group, {.size = 300, .space = space(group)}, rid); },
+                check);
+}
+
 TEST_F(GroupWithAPast, MirrorsTheHalfThatWasUsedApartAndNotTheOldOne) {
   makeGroup(3);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

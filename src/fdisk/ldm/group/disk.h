@@ -114,7 +114,8 @@ struct LdmDisk {
   std::uint64_t lastStore = 0;
   DiskPast past;
   /// Volumes that the disk's own database still has with other good pieces, on disks that know no better either. Those
-  /// would count without being up to date if such a volume were written before the next store.
+  /// would count without being up to date if such a volume were written before the next store. Also those that
+  /// got room on the disk in a store which was cut off there: without others, it is free again.
   std::set<RecordGuid> formerLayouts;
 
   /// Another disk is a copy of it and as new. Nothing tells which of the two was written last.

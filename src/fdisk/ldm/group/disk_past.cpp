@@ -502,6 +502,18 @@ std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& gr
     };
     if (std::ranges::any_of(own.records.piecesOf(volume), isGivenUpUnheard)) found.insert(fields->GUID);
   }
+
+  // Room that a volume got here in a store which was cut off is free again without the disks that finished it.
+  if (!ownRecord || !own.isInterrupted || !own.isFinishedIn(group.records)) return found;
+  for (const Vblk* piece : group.records.childrenOf(*group.records.findDiskByGuid(own.privHead.diskGuid.text()))) {
+    const Vblk* plex = group.records.parentOf(*piece);
+    const auto* volume = plex ? group.records.fieldsOf<VolumeFields>(plex->as<PlexFields>()->Parent) : nullptr;
+    const Vblk* before = volume ? own.records.findVolumeByGuid(volume->GUID) : nullptr;
+    const bool hasGrown = volume && (!before || before->as<VolumeFields>()->VolSize < volume->VolSize);
+    const auto& place = *piece->as<SubdiskFields>();
+    const Vblk* there = findPiece(own.records, *ownRecord, group.records, place);
+    if (hasGrown && (!there || there->as<SubdiskFields>()->Size < place.Size)) found.insert(volume->GUID);
+  }
   return found;
 }
 
