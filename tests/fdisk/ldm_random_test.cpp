@@ -329,16 +329,43 @@ TEST(GroupHistory, GoesOnWithADiskThatSharedAVolumeWithOneThatLeaves) {
 }
 
 TEST(GroupHistory, KeepsWhatAVolumeHadGrownByWhenItsFirstDiskCameBackToTheGroupAlone) {
-  const Ending ending = endingOf(3, {{Act::create, 1, {1}, unit, LdmVolType::Simple},
+  const Step others[] = {{Act::create, 3, {1}, unit, LdmVolType::Simple}, {Act::grow, 1, {1}, 2 * unit}};
+  for (const Step& other : others) {
+    History history = History::of(3);
+    const std::vector<Step> steps = {{Act::create, 1, {1}, unit, LdmVolType::Simple},
                                      {Act::take, 0, {3}},
                                      {Act::grow, 1, {2}, 3 * unit},
                                      {Act::write, 1},
                                      {Act::swap},
                                      {Act::create, 2, {3}, unit, LdmVolType::Simple},
                                      {Act::putBack, 0, {1}},
-                                     {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                                     other,
                                      {Act::putBack, 0, {2}},
-                                     {Act::create, 4, {2}, unit, LdmVolType::Simple}});
+                                     {Act::create, 4, {2}, unit, LdmVolType::Simple}};
+    for (const Step& step : steps) history.run(step);
+    const Marks::Place& made = *history.volumes.at(4).places.begin();
+    for (const Marks::Place& place : history.volumes.at(1).places) {
+      const bool isApart = made.start + made.size <= place.start || place.start + place.size <= made.start;
+      EXPECT_TRUE(made.disk != place.disk || isApart) << history.story;
+    }
+  }
+}
+
+TEST(GroupHistory, KeepsWhatAVolumeHadGrownByWhereItsDiskHadPartOfItBefore) {
+  const Ending ending = endingOf(3,
+                                 {{Act::create, 1, {2}, unit, LdmVolType::Simple},
+                                  {Act::grow, 1, {1}, 2 * unit},
+                                  {Act::take, 0, {3}},
+                                  byOther({Act::grow, 1, {1}, 5 * unit}),
+                                  byOther({Act::write, 1}),
+                                  {Act::swap},
+                                  {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                                  {Act::putBack, 0, {2}},
+                                  {Act::create, 3, {2}, unit, LdmVolType::Simple},
+                                  {Act::putBack, 0, {1}},
+                                  {Act::create, 4, {3}, unit, LdmVolType::Simple},
+                                  {Act::grow, 1, {2}, 5 * unit}},
+                                 true);
   EXPECT_EQ(ending.story, "");
 }
 

@@ -414,10 +414,11 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
     // Of a disk whose copy was cleared, the group has forgotten their last store: the other disks tell.
     const bool wasDeleted = asKnown.LogId == 0 && wasDeletedWithOthers(group, own, plex, databases);
-    // One that came back before this one may have told of a later store (noteStoresOfPartners in returned_disks). The
-    // group still has the volume as it was before.
-    const bool isNewerState = knownVolume && commitIdOf(*own.records.parentOf(plex)) > commitIdOf(*knownVolume);
-    const bool isNews = past.mayBeNewest && (commitIdOf(plex) > asKnown.LogId || isNewerState) && !wasDeleted;
+    // The group may know the volume from before it had grown onto this disk. One that came back first may have told of
+    // a later store since (noteStoresOfPartners in returned_disks).
+    const bool hasGrown = knownVolume && (commitIdOf(*own.records.parentOf(plex)) > asKnown.LogId ||
+                                          own.records.tellDisksOf(asKnown.LogId + 1));
+    const bool isNews = past.mayBeNewest && (commitIdOf(plex) > asKnown.LogId || hasGrown) && !wasDeleted;
     // Without another half, what a volume has grown by is nowhere else.
     const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
     const bool mayHaveGrown = !hasMirrors(type) && !hasParity(type);
