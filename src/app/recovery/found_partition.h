@@ -9,7 +9,6 @@
 #include "app/recovery/partition_item.h"
 #include "resizer/file_births.h"
 #include "resizer/file_finder.h"
-#include "resizer/foreign/raid_superblock.h"
 
 struct FoundPartition {
   enum State : std::uint32_t {
@@ -40,9 +39,6 @@ struct FoundPartition {
     const bool sharePlace = disk == other.disk && start < other.volumeEnd() && other.start < volumeEnd();
     return sharePlace || isSameVolume(other);
   }
-
-  /// Whether it was last written to a day or more before then. One that tells only of its files proves nothing.
-  bool isUnusedSince(std::uint64_t time) const { return birth != 0 && lastWrite + resizer::RaidUse::day < time; }
 
   /// Whether it begins where another one ends, give or take what aligning takes.
   bool follows(std::uint64_t end) const { return start >= end && (start - end) * details->sectorSize <= 1 << 20; }

@@ -38,6 +38,10 @@ bool RaidUse::isOlderThan(std::uint64_t birth) const {
   return last > year2001 && birth > last + day && birth < static_cast<std::uint64_t>(std::time(nullptr)) + day;
 }
 
+bool RaidUse::isNewerThan(std::uint64_t write) const {
+  return write > year2001 && last > write + day && last < static_cast<std::uint64_t>(std::time(nullptr)) + day;
+}
+
 std::optional<RaidSuperblock> RaidSuperblock::read(Common::ByteView bytes, std::uint64_t place) {
   constexpr std::uint32_t validMagic = 0xA92B4EFC;
   if (bytes.size() < piece) return std::nullopt;

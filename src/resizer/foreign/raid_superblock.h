@@ -14,6 +14,8 @@ struct RaidUse {
 
   /// Whether something was made a day or more after the last use. A birth that is still to come proves nothing.
   bool isOlderThan(std::uint64_t birth) const;
+  /// Whether it was used a day or more after something was written, as far as both clocks can be trusted.
+  bool isNewerThan(std::uint64_t write) const;
   /// Whether a volume that was made then, and lies where the RAID's data does, proves that the RAID is gone.
   bool hadEndedBy(std::uint64_t birth) const { return notesWrites && isOlderThan(birth); }
 

@@ -40,7 +40,7 @@ Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count) {
       "; rm $disk.part");
 }
 
-Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, unsigned daysUnused) {
+Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, int daysUnused) {
   std::array<std::uint32_t, 1024> words{0xA92B4EFC};
   const auto number = [](std::uint64_t value) { return static_cast<std::uint32_t>(value); };
   constexpr std::uint32_t mirror = 1;

@@ -36,7 +36,7 @@ Step zeroed(std::uint64_t first, std::uint64_t count);
 Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count);
 /// The superblock of a member of a Linux mirror, of version "0.90", "0.90 big-endian", "1.0" or "1.2". mdadm needs a
 /// kernel's help for it.
-Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, unsigned daysUnused = 0);
+Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, int daysUnused = 0);
 /// The label of an LVM's physical volume.
 Step lvmLabel(std::uint64_t first, std::uint64_t count);
 /// The boot record of an encrypted Windows volume, and the block that tells its length if there is one. birth: in

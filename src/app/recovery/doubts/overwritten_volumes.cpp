@@ -34,9 +34,11 @@ bool OverwrittenVolumes::addIfGone(const ForeignNote& note, std::uint64_t length
     isProved |= isOverSuperblock || proves(item->first, end, resizer::FindBirth(*volume).value_or(0));
   }
   for (const FoundPartition* find : around_.finds) {
-    // Encrypted data look like none, too, and leave much of an older volume under them.
-    if (!isSound(*find) || around_.isGuest(*find) || around_.looksLikeFile(*find) ||
-        find->isUnusedSince(note.raid.last) || !proves(find->start, find->volumeEnd(), find->birth)) {
+    // Encrypted data look like none, too, and leave much of an older volume under them. One that tells only of its
+    // files proves nothing.
+    const bool isOlder = find->birth != 0 && note.raid.isNewerThan(find->lastWrite);
+    if (!isSound(*find) || around_.isGuest(*find) || around_.looksLikeFile(*find) || isOlder ||
+        !proves(find->start, find->volumeEnd(), find->birth)) {
       continue;
     }
     raid.successors.emplace_back(find->start, find->volumeEnd());
