@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cstring>
 #include <fstream>
 
 #include "analysis.h"
@@ -103,6 +104,32 @@ TEST(XfsWithoutItsStart, ReadsOnceWhatItHasAtAPlace) {
   };
   EXPECT_GT(countReads(), 0u);
   EXPECT_EQ(countReads(), 0u);
+}
+
+/// The start is lost, and the files' records of an NTFS begin at 3 GiB.
+class LargeDisk : public Fdisk::SimpleDisk {
+ public:
+  LargeDisk() {
+    sectorSize_ = 512;
+    lastSector_ = 976773167;
+  }
+  Common::Error io(IoOp, std::uint64_t first, void* buffer, std::uint64_t count) override {
+    sectorsRead += count;
+    std::memset(buffer, 0, count * 512);
+    for (std::uint64_t i = 0; i < count && first + i >= 6 << 20; ++i) {
+      std::memcpy(static_cast<std::byte*>(buffer) + i * 512, "FILE0", 5);
+    }
+    return {};
+  }
+
+  std::uint64_t sectorsRead = 0;
+};
+
+/// Where the folders of a FAT32 of the whole disk would begin, there may be anything.
+TEST(LargeDisksWithoutTheirStart, AreNotReadUpToTheirFiles) {
+  LargeDisk disk;
+  resizer::ForeignNotes().examineWholeDisk(disk, false);
+  EXPECT_LT(disk.sectorsRead, 1 << 20);
 }
 
 }  // namespace

@@ -193,6 +193,7 @@ bool hasOnlyTableInFront(Fdisk::SimpleDisk& disk, const std::string& firstSector
   Fat::BootSector boot;
   std::memcpy(&boot, firstSector.data(), sizeof boot);
   const std::uint64_t size = disk.sectorSize(), mostClusters = boot.sectorCount.value() / boot.clusterSectors;
+  if (mostClusters >= firstMark) return false;  // no FAT32 has so many, and to read their table would take minutes
   const std::uint64_t start = boot.reservedSectors.value() * size, end = start + boot.fat32.tableSectors.value() * size;
   for (std::uint64_t place = start; place < end; place += pieceSize) {
     const std::string piece = readSectors(disk, place, std::min(pieceSize, end - place));
