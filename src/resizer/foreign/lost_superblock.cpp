@@ -11,7 +11,9 @@
 #include <vector>
 
 #include "common/byte_view.h"
+#include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/read_sectors.h"
+#include "resizer/foreign/repaired_disk.h"
 
 namespace resizer {
 
@@ -63,6 +65,22 @@ std::optional<VolumeWithoutSuperblock> findF2fs(Fdisk::SimpleDisk& disk) {
   const std::uint64_t perBlock = std::max<std::uint64_t>(blockSize / disk.sectorSize(), 1);
   const std::uint64_t count = std::min(bytes.at<le64>(super + blocks)->value(), (disk.lastSector() + 1) / perBlock);
   return VolumeWithoutSuperblock{"f2fs", count * perBlock, lastUse, {}};
+}
+
+/// By the second superblock. The whole first MiB is unused but for the first one, so nothing else is lost with it.
+std::optional<VolumeWithoutSuperblock> findBtrfs(Fdisk::SimpleDisk& disk) {
+  constexpr std::uint64_t first = 64 << 10, second = 64 << 20, unused = 1 << 20;
+  constexpr std::size_t ownPlace = 48, magic = 64, deviceBytes = 209;
+  const std::string copy = readSectors(disk, second, blockSize);
+  if (copy.size() < blockSize || !std::string_view(copy).substr(magic).starts_with("_BHRfS_M") ||
+      viewOf(copy).at<le64>(ownPlace)->value() != second || !holdsOnlyZeros(disk, 0, unused)) {
+    return std::nullopt;
+  }
+  RepairedDisk repaired(disk, std::string(first, '\0') + copy);
+  const std::uint64_t lastUse = readBtrfsLastUse(repaired, 0);
+  if (lastUse == 0) return std::nullopt;
+  const std::uint64_t length = viewOf(copy).at<le64>(deviceBytes)->value() / disk.sectorSize();
+  return VolumeWithoutSuperblock{"btrfs", std::min(length, disk.lastSector() + 1), lastUse, {}};
 }
 
 /// What the text says that describes a group.
@@ -125,8 +143,10 @@ std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
 }  // namespace
 
 std::optional<VolumeWithoutSuperblock> findVolumeWithoutSuperblock(Fdisk::SimpleDisk& disk) {
-  const auto f2fs = findF2fs(disk);
-  return f2fs ? f2fs : findLvm(disk);
+  for (const auto find : {findF2fs, findLvm, findBtrfs}) {
+    if (const auto volume = find(disk)) return volume;
+  }
+  return std::nullopt;
 }
 
 }  // namespace resizer

@@ -1,5 +1,5 @@
-// An F2FS or LVM that has had the whole disk and lost the disk's first 4 KiB. What it keeps behind them still tells of
-// it.
+// An F2FS or LVM that has had the whole disk and lost the disk's first 4 KiB, or a Btrfs that has lost the first MiB.
+// What it keeps behind them still tells of it.
 #pragma once
 
 #include <cstdint>
