@@ -17,6 +17,7 @@
 #include "resizer/fs_type.h"
 #include "support/disk_group.h"
 #include "support/volume.h"
+#include "texts/engine_errors.h"
 
 namespace {
 
@@ -238,7 +239,9 @@ TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADiskOrMayHaveLostOneToARaid) {
     const auto label = reinterpret_cast<std::uint64_t>(u"NEWNAME");
     for (const auto& change :
          {std::pair{Do::setLabel, label}, std::pair{Do::convertToCopy, std::uint64_t{FSType::fat16}}}) {
-      EXPECT_EQ(queueStep({{Do::selectHolderId, mirror}, change}).code(), EngineError::notWritable) << change.first;
+      const Common::Error refusal = queueStep({{Do::selectHolderId, mirror}, change});
+      EXPECT_EQ(refusal.code(), EngineError::notWritable) << change.first;
+      EXPECT_EQ(refusal.describe(), catalogueTexts[Text::dynamicVolumeOnlyRead]) << "its group has no name";
       std::ignore = Recovery::commit();
     }
     const Commands copiedOverIt = {{Do::selectHolderId, partitionAt(2048, plainDisk)},

@@ -102,5 +102,8 @@ Common::Error engineFailureSaying(TextId reason, std::uint32_t code, const stddi
 }
 
 Common::Error engineFailure(std::uint32_t code, const Common::Error& cause, const stddisk* disk, Common::Site site) {
-  return engineFailureSaying(textOf(code), code, disk, site).setCause(cause);
+  // The volume that was asked for, then: its group has no name, and other volumes there can be written.
+  const bool isOfVolume = code == EngineError::notWritable && disk && disk->isDynamicVolumeDisk() && disk->isWritable();
+  const TextId reason = isOfVolume ? Text::dynamicVolumeOnlyRead : textOf(code);
+  return engineFailureSaying(reason, code, disk, site).setCause(cause);
 }
