@@ -2693,7 +2693,7 @@ TEST_F(GroupWithAPast, CountsNoColumnThatWasReplacedInAStoreThatWasCut) {
 
 TEST_F(GroupWithAPast, WritesNoRoomThatIsFreeAgainWithoutTheDiskThatFinishedAStore) {
   makeGroup(2);
-  const Volume grown = make(LdmVolType::Simple, 300, {2});
+  const Volume grown = make(LdmVolType::Striped, 512, {1, 2});
   const auto check = [&] {
     const std::vector<LdmVolume> volumes = disks.read().volumes();
     keepOnly({2});
@@ -2712,6 +2712,23 @@ TEST_F(GroupWithAPast, WritesNoRoomThatIsFreeAgainWithoutTheDiskThatFinishedASto
       reactivate({volume.rid});
       EXPECT_EQ(stateOf({volume.rid}), LdmVolumeState::Healthy);
     }
+  };
+  const auto space = [](const LdmDiskGroup& group) {
+    return SpaceRequests{{group.findDiskById(1)->diskRid}, {group.findDiskById(2)->diskRid}};
+  };
+  std::uint64_t rid = 0;
+  cutEverywhere([&](LdmDiskGroup& group) { return GrowVolume(group, grown.rid, 1024, space(group)); }, check);
+  const auto create = [&](LdmDiskGroup& group) {
+    return CreateVolume(group, {.type = LdmVolType::Striped, .size = 512, .space = space(group)}, rid);
+  };
+  cutEverywhere(create, check);
+}
+
+TEST_F(GroupWithAPast, CanWriteAVolumeThatGotRoomOnOneDiskWhereverThePowerWent) {
+  makeGroup(2);
+  const Volume grown = make(LdmVolType::Simple, 300, {2});
+  const auto check = [&] {
+    for (const LdmVolume& volume : disks.read().volumes()) EXPECT_EQ(volume.state, LdmVolumeState::Healthy);
   };
   const auto space = [](const LdmDiskGroup& group) { return SpaceRequests{{group.findDiskById(2)->diskRid}}; };
   std::uint64_t rid = 0;

@@ -482,6 +482,22 @@ void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer) {
   }
 }
 
+std::set<RecordGuid> volumesWithNewRoom(const Database& own, const Records& now) {
+  std::set<RecordGuid> found;
+  const Vblk *ownRecord = own.ownDisk(), *known = now.findDiskByGuid(own.privHead.diskGuid.text());
+  if (!ownRecord || !known) return found;
+  for (const Vblk* piece : now.childrenOf(*known)) {
+    const Vblk* plex = now.parentOf(*piece);
+    const auto* volume = plex ? now.fieldsOf<VolumeFields>(plex->as<PlexFields>()->Parent) : nullptr;
+    const Vblk* before = volume ? own.records.findVolumeByGuid(volume->GUID) : nullptr;
+    if (!volume || (before && before->as<VolumeFields>()->VolSize >= volume->VolSize)) continue;
+    const auto& place = *piece->as<SubdiskFields>();
+    const Vblk* there = findPiece(own.records, *ownRecord, now, place);
+    if (!there || there->as<SubdiskFields>()->Size < place.Size) found.insert(volume->GUID);
+  }
+  return found;
+}
+
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group) {
   std::set<RecordGuid> found;
   const Vblk* ownRecord = own.ownDisk();
@@ -504,17 +520,8 @@ std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& gr
     if (std::ranges::any_of(own.records.piecesOf(volume), isGivenUpUnheard)) found.insert(fields->GUID);
   }
 
-  // Room that a volume got here in a store which was cut off is free again without the disks that finished it.
-  if (!ownRecord || !own.isInterrupted || !own.isFinishedIn(group.records)) return found;
-  for (const Vblk* piece : group.records.childrenOf(*group.records.findDiskByGuid(own.privHead.diskGuid.text()))) {
-    const Vblk* plex = group.records.parentOf(*piece);
-    const auto* volume = plex ? group.records.fieldsOf<VolumeFields>(plex->as<PlexFields>()->Parent) : nullptr;
-    const Vblk* before = volume ? own.records.findVolumeByGuid(volume->GUID) : nullptr;
-    const bool hasGrown = volume && (!before || before->as<VolumeFields>()->VolSize < volume->VolSize);
-    const auto& place = *piece->as<SubdiskFields>();
-    const Vblk* there = findPiece(own.records, *ownRecord, group.records, place);
-    if (hasGrown && (!there || there->as<SubdiskFields>()->Size < place.Size)) found.insert(volume->GUID);
-  }
+  // That room is free again without the disks that finished the store.
+  if (own.isInterrupted && own.isFinishedIn(group.records)) found.merge(volumesWithNewRoom(own, group.records));
   return found;
 }
 

@@ -14,6 +14,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
 /// database does, or has gone on with another half alone.
 void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer);
 
+/// Those that are new or have grown in these records, and got room on the database's disk by that.
+std::set<RecordGuid> volumesWithNewRoom(const Database& own, const Records& now);
+
 /// Of a disk that has missed a store, or was cut off in it: see LdmDisk::formerLayouts.
 std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& group);
 

@@ -8,6 +8,7 @@
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/computer.h"
+#include "fdisk/ldm/group/disk_past.h"
 #include "fdisk/ldm/group/new_room.h"
 #include "fdisk/ldm/group/returned_disks.h"
 #include "fdisk/ldm/group/store_marks.h"
@@ -34,6 +35,7 @@ class Target {
   std::uint64_t newestStamp() const { return std::max(old_.stampOnDisk, old_.vmdb.timestamp.value()); }
   const Database& old() const { return old_; }
   bool isCurrent() const { return isCurrent_; }
+  bool givesRoom() const { return givesRoom_; }
   bool isUpToDate() const { return isNew() || (isCurrent_ && keepsLog_); }
 
   /// Draws what will be written. Fails when there is no room to keep what stands there.
@@ -61,6 +63,7 @@ class Target {
   SimpleDisk& sectors_;
   Database old_;
   bool isCurrent_ = false;  // it has missed nothing
+  bool givesRoom_ = false;  // to volumes that are new or grow
   bool keepsLog_ = false;   // it holds the group's state, or a whole older one
   std::vector<std::byte> newArea_;
   StoreLog log_;
@@ -104,6 +107,7 @@ Common::Error Target::plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uin
   newArea_ = drawVblkArea(group.records, old_.vblkArea, slotCount());
   std::memcpy(newArea_.data(), &newVmdb_, sizeof newVmdb_);
   updateSequence_ = updateSequence;
+  givesRoom_ = !volumesWithNewRoom(old_, group.records).empty();
   if (!keepsLog_) return {};
   Common::Error error = drawStoreLog(disk_.heads, changingVmdb().timestamp.value(), old_.vblkArea, newArea_, log_);
   // After a long time away too much may differ. The others have it all.
@@ -309,13 +313,16 @@ Common::Error writeAll(std::vector<Target>& targets) {
     }
     return error;
   }
-  // Disks that had missed something come first: until they are done they count as old.
+  // Disks that had missed something come first: until they are done they count as old. Then those that give room to a
+  // volume: if the power goes between them and the others, nobody takes it for free (LdmDisk::formerLayouts).
+  std::vector<Target*> order;
+  for (Target& target : targets) order.push_back(&target);
+  std::ranges::stable_sort(order, {},
+                           [](const Target* target) { return std::pair(target->isCurrent(), !target->givesRoom()); });
   Common::Error first;
-  for (const bool current : {false, true}) {
-    for (Target& target : targets) {
-      const Common::Error error = target.isCurrent() == current ? target.commit() : Common::Error();
-      if (first.ok()) first = error;
-    }
+  for (Target* target : order) {
+    const Common::Error error = target->commit();
+    if (first.ok()) first = error;
   }
   return first;
 }
