@@ -778,9 +778,16 @@ void History::settle() {
     if (std::ranges::any_of(volume.subDisks, isMissing)) continue;  // of a disk that was cleared
     if (attempt({Act::reactivate, number})) continue;
     deleteAgain();
-    if (!attempt({Act::reactivate, number})) {
-      throw Failure{"refused without need", "V" + std::to_string(number) + " can't be reactivated"};
-    }
+    if (attempt({Act::reactivate, number})) continue;
+    // A disk of it that another system used may stay out, with a volume that was deleted without it and whose place is
+    // taken. Another disk can get its column.
+    const auto takesColumn = [&, number = number](unsigned disk) {
+      return std::ranges::any_of(std::array{0, 1, 2, 3}, [&](std::uint64_t column) {
+        return attempt({Act::replace, number, {disk}, column});
+      });
+    };
+    if (!unnoted_.empty() && hasParity(volume.volumeType) && std::ranges::any_of(Slots(members), takesColumn)) continue;
+    throw Failure{"refused without need", "V" + std::to_string(number) + " can't be reactivated"};
   }
   for (const unsigned disk : members) {
     const auto create = [&] { return attempt({Act::create, nextExtra_++, {disk}, unit, LdmVolType::Simple}); };
