@@ -369,6 +369,29 @@ TEST(GroupHistory, KeepsWhatAVolumeHadGrownByWhereItsDiskHadPartOfItBefore) {
   EXPECT_EQ(ending.story, "");
 }
 
+TEST(GroupHistory, GoesOnWithADiskOntoWhichAVolumeHadGrownWhileTheVolumesFirstDiskIsAwayAgain) {
+  for (const bool isDeleted : {false, true}) {
+    History history = History::of(3);
+    const std::vector<Step> steps = {{Act::create, 1, {1}, unit, LdmVolType::Simple},
+                                     {Act::take, 0, {3}},
+                                     {Act::grow, 1, {2}, 3 * unit},
+                                     {Act::write, 1},
+                                     {Act::swap},
+                                     {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {1}},
+                                     {Act::grow, 1, {1}, 2 * unit},
+                                     {Act::putBack, 0, {2}},
+                                     {Act::create, 3, {3}, unit, LdmVolType::Simple},
+                                     {Act::take, 0, {1}}};
+    for (const Step& step : steps) history.run(step);
+    if (isDeleted) history.run({Act::remove, 1});
+    history.run({Act::create, 4, {2}, unit, LdmVolType::Simple});
+    history.run({Act::putBack, 0, {1}});
+    EXPECT_TRUE(history.shown.contains(4)) << history.story;
+    EXPECT_EQ(history.shown.contains(1), !isDeleted) << history.story;
+  }
+}
+
 TEST(GroupHistory, BringsARaid5VolumeBackThatOnlyTheDiskOfItsOldColumnHasDeleted) {
   History history = History::of(3);
   const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},

@@ -389,9 +389,24 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const Vblk* there = findPiece(group.records, *known, own.records, place, &own.records);
     return there && (!past.mayBeNewest || there->as<SubdiskFields>()->Size >= place.Size);
   };
+  // A missing disk that came back before this one has told of their last store (noteStoresOfPartners in
+  // returned_disks). If the group has had a later one with it, what it knows of the volume still counts.
+  const auto hasGoneOn = [&](const Vblk* piece) {
+    const auto* then = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+    const Vblk* now = then ? group.records.findDiskByGuid(then->DiskGuid.text) : nullptr;
+    const LdmDisk* partner = now ? group.findDiskByRid(now->rid) : nullptr;
+    return partner && partner->diskType == LdmDiskType::Missing && then->LogId == asKnown.LogId + 1 &&
+           now->as<DiskFields>()->LogId > then->LogId;
+  };
+  const auto needsGroup = [&](const Vblk& plex) {
+    const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
+    const bool needsAll = !hasMirrors(type) && !hasParity(type);
+    return needsMember(group, own.records, plex) ||
+           (needsAll && std::ranges::any_of(own.records.childrenOf(plex), hasGoneOn));
+  };
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
     const std::vector<const Vblk*> here = own.records.childrenOf(plex);
-    if (needsMember(group, own.records, plex) || std::ranges::all_of(here, isKept)) return false;
+    if (needsGroup(plex) || std::ranges::all_of(here, isKept)) return false;
     const auto isRoomKept = [&](const Vblk* piece) {
       return isKeptAsRest(group, disk.diskRid, *piece->as<SubdiskFields>());
     };
@@ -423,7 +438,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
     const bool mayHaveGrown = !hasMirrors(type) && !hasParity(type);
     const bool lacksIt = knownVolume ? isRest(group, *knownVolume) || (isNews && mayHaveGrown) : isNews;
-    return lacksIt && needsMember(group, own.records, plex) && !own.records.lacksData(plex) &&
+    return lacksIt && needsGroup(plex) && !own.records.lacksData(plex) &&
            !std::ranges::all_of(own.records.childrenOf(plex), isKept);
   };
   const auto notePartners = [&](const Vblk& plex) {
