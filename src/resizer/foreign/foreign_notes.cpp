@@ -612,7 +612,7 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     formerVolumes.push_back({.length = other->length,
                              .kind = kindOf(other->signature),
                              .lastUse = other->lastUse,
-                             .leavesGptCopy = true,
+                             .leavesGptCopy = other->signature != "btrfs",  // mkfs.btrfs erases it
                              .mayHoldVolumeAt = other->mayHoldVolumeAt});
   if (const auto own = findVolumeWithoutBootRecord(disk)) {
     formerVolumes.push_back({.length = own->length,

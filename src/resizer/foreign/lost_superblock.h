@@ -5,13 +5,14 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
+#include <string>
 
 #include "fdisk/simple_disk.h"
 
 namespace resizer {
 
 struct VolumeWithoutSuperblock {
-  const char* signature;                               // libblkid's name
+  std::string signature;                               // libblkid's name
   std::uint64_t length;                                // in sectors
   std::uint64_t lastUse;                               // in seconds since 1970
   std::function<bool(std::uint64_t)> mayHoldVolumeAt;  // of an LVM: whether that sector is in use
