@@ -1202,4 +1202,23 @@ TEST(GroupHistory, TakesADiskBackThatTwoPowerCutsInARowHaveMarked) {
   }
 }
 
+TEST(GroupHistory, KeepsWhatAVolumeGotWhileThePowerWentASecondTime) {
+  Step made{Act::create, 2, {2}, unit, LdmVolType::Simple}, grown{Act::grow, 1, {1, 3}, 4 * unit};
+  for (made.writes = 48; made.writes < 52; ++made.writes) {
+    for (grown.writes = 44; grown.writes < 49; ++grown.writes) {
+      const std::vector<Step> steps = {{Act::create, 1, {1, 3}, 2 * unit, LdmVolType::Striped},
+                                       made,
+                                       grown,
+                                       {Act::write, 1},
+                                       {Act::take, 0, {1}},
+                                       {Act::take, 0, {3}},
+                                       {Act::create, 3, {2}, unit, LdmVolType::Simple},
+                                       {Act::putBack, 0, {1}},
+                                       {Act::putBack, 0, {3}},
+                                       {Act::settle}};
+      EXPECT_EQ(endingOf(4, steps).story, "");
+    }
+  }
+}
+
 }  // namespace

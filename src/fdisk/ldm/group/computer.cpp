@@ -332,7 +332,9 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     forEach([&](LdmDisk& disk, const Database& own) {
       if (stampOf(copy) > own.vmdb.timestamp.value()) noteOlderHalves(disk.past, own.records, copy.database.records);
     });
-    if (stampOf(copy) < group.dbTimestamp) group.disks[copy.disk].formerLayouts = formerLayoutsOf(copy.database, group);
+    LdmDisk& disk = group.disks[copy.disk];
+    const bool isUnfinished = stampOf(copy) == group.dbTimestamp && disk.dbState == LdmDbState::Inconsistent;
+    if (stampOf(copy) < group.dbTimestamp || isUnfinished) disk.formerLayouts = formerLayoutsOf(copy.database, group);
   }
   std::set<std::uint64_t> old;
   forEach([&](LdmDisk& disk, const Database& own) {

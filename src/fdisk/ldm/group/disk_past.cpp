@@ -535,8 +535,17 @@ std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& gr
     if (std::ranges::any_of(own.records.piecesOf(volume), isGivenUpUnheard)) found.insert(fields->GUID);
   }
 
+  if (!ownRecord || !own.isFinishedIn(group.records)) return found;
   // That room is free again without the disks that finished the store.
-  if (own.isInterrupted && own.isFinishedIn(group.records)) found.merge(volumesWithNewRoom(own, group.records));
+  if (own.isInterrupted) found.merge(volumesWithNewRoom(own, group.records));
+  // A disk that kept no log has the new records, but not the VMDB that makes them count. What they changed is in doubt.
+  if (own.vmdb.state.value() == Vmdb::consistent) return found;
+  for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
+    const Vblk* plex = own.records.parentOf(*piece);
+    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
+    const bool isNew = commitIdOf(*piece) > own.vmdb.committedLogId.value();
+    if (volume && isNew) found.insert(volume->as<VolumeFields>()->GUID);
+  }
   return found;
 }
 

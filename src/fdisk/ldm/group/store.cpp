@@ -313,12 +313,14 @@ Common::Error writeAll(std::vector<Target>& targets) {
     }
     return error;
   }
-  // Disks that had missed something come first: until they are done they count as old. Then those that give room to a
-  // volume: if the power goes between them and the others, nobody takes it for free (LdmDisk::formerLayouts).
+  // Disks that had missed something come first: until they are done they count as old. Then those that keep no log: by
+  // themselves, they can't be read yet. Then those that give room to a volume: if the power goes between them and the
+  // others, nobody takes it for free (LdmDisk::formerLayouts).
   std::vector<Target*> order;
   for (Target& target : targets) order.push_back(&target);
-  std::ranges::stable_sort(order, {},
-                           [](const Target* target) { return std::pair(target->isCurrent(), !target->givesRoom()); });
+  std::ranges::stable_sort(order, {}, [](const Target* target) {
+    return std::tuple(target->isCurrent(), target->isUpToDate(), !target->givesRoom());
+  });
   Common::Error first;
   for (Target* target : order) {
     const Common::Error error = target->commit();
