@@ -57,23 +57,31 @@ bool isStartedByUefi(const Evidence& evidence, const DiskPtr& disk) {
   });
 }
 
-/// A menu that searches for the kernel's volume by its UUID still begins at "hd0,gpt2". On a disk that a BIOS starts,
-/// that may be left from another disk, and GRUB can do without a GPT there: only "hd0,msdos2" counts.
-void takeKindOfTable(Evidence& evidence, const MenuReferences::Entry& entry) {
+/// GRUB loads a module for each kind of table that its volumes lie in.
+bool readsOnlyGpts(const MenuFile& file) {
+  const std::string text = readPartitionPath(file.partition, file.path).value_or("");
+  return text.find("insmod part_gpt") != text.npos && text.find("insmod part_msdos") == text.npos;
+}
+
+/// A menu that searches for the kernel's volume by its UUID still begins at "hd0,gpt2", but not for an NVMe: there only
+/// the modules tell. On a disk that a BIOS starts, that may be left from another disk, and GRUB can do without a GPT
+/// there: only "hd0,msdos2" counts.
+void takeKindOfTable(Evidence& evidence, const MenuReferences::Entry& entry, bool isForGpts) {
   const PartitionPtr& partition = entry.kernelPartition;
   if (!partition || !evidence.isFind(partition)) return;
   const std::uint32_t scheme = entry.entry->rootLocation().scheme;
   const bool isUefis = isStartedByUefi(evidence, partition->getDisk());
-  evidence.claim(partition,
-                 {.isInGpt = isUefis && scheme == Scheme::gpt, .isInMbr = !isUefis && scheme == Scheme::mbr});
+  evidence.claim(partition, {.isInGpt = isUefis && (scheme == Scheme::gpt || (scheme == 0 && isForGpts)),
+                             .isInMbr = !isUefis && scheme == Scheme::mbr});
 }
 
 /// Where fstab goes by UUIDs, a kernel without an initrd still has to go by its root's entry.
 void takeMenu(Evidence& evidence, const LinuxSystems& systems, const MenuFile& file) try {
   const auto menu = openMenuFile(file);
+  const bool isForGpts = readsOnlyGpts(file);
   for (const MenuReferences::Entry& each : MenuReferences(systems, file.partition, *menu).entries) {
     claim(evidence, each.identifiedRoot, parsePartitionName(RestoreAnywhere::stripQuotes(each.root)));
-    takeKindOfTable(evidence, each);
+    takeKindOfTable(evidence, each, isForGpts);
   }
 } catch (const Common::Error& error) {
   traceFailure(error);

@@ -184,17 +184,20 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   }
 }
 
-std::string menuByUuid(const std::string& place) {
-  return "menuentry 'L' {\nset root='hd0," + place + "'\nsearch --no-floppy --fs-uuid --set=root " + rootUuid +
+std::string menuByUuid(const std::string& line) {
+  return "menuentry 'L' {\n" + line + "\nsearch --no-floppy --fs-uuid --set=root " + rootUuid +
          "\nlinux /boot/vmlinuz root=UUID=" + rootUuid + " ro\n}\n";
 }
 
 TEST(LinuxRoad, AWipedDiskGetsTheKindOfTableThatAMenuNamesBesideItsUuids) {
-  for (const std::string kind : {"gpt", "dos"}) {
+  const std::pair<std::string, std::string> menus[] = {{"gpt", "set root='hd0,gpt2'"},
+                                                       {"dos", "set root='hd0,msdos2'"},
+                                                       {"gpt", "insmod part_gpt"},
+                                                       {"dos", "insmod part_gpt\ninsmod part_msdos"}};
+  for (const auto& [kind, line] : menus) {
     RootDisk disk("label: " + kind + "\n,4M,U\n,8M,L\n");
     disk.fillFat(1, {{"EFI/debian/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
-    disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"},
-                      {menuPath, menuByUuid(kind == "gpt" ? "gpt2" : "msdos2")}});
+    disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"}, {menuPath, menuByUuid(line)}});
     disk.wipeTables();
     expectSilence(recover({&disk}));
     EXPECT_THAT(disk.table(), testing::HasSubstr("label: " + kind));
@@ -207,7 +210,7 @@ TEST(LinuxRoad, AnMbrComesBackThoughAnOlderGptHadItsPartitions) {
     RootDisk disk("label: gpt\n,4M\n,8M,L\n" + further);
     disk.fillFat(1, {{"photo", ""}});
     disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"},
-                      {menuPath, menuByUuid("msdos2")},
+                      {menuPath, menuByUuid("set root='hd0,msdos2'")},
                       {"boot/grub/i386-pc/core.img", ""}});
     for (unsigned sector = 0; sector < 34; ++sector) disk.setSector(sector, std::vector<std::byte>(512));
     const RecoveryOutcome outcome = recover({&disk});
