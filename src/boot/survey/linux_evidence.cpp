@@ -71,7 +71,9 @@ void takeKindOfTable(Evidence& evidence, const MenuReferences::Entry& entry, boo
   if (!partition || !evidence.isFind(partition)) return;
   const std::uint32_t scheme = entry.entry->rootLocation().scheme;
   const bool isUefis = isStartedByUefi(evidence, partition->getDisk());
-  evidence.claim(partition, {.isInGpt = isUefis && (scheme == Scheme::gpt || (scheme == 0 && isForGpts)),
+  // The menu of an installation medium loads the same modules wherever it was copied to. It searches by a label.
+  const bool doModulesTell = scheme == 0 && entry.entry->rootSearch().starts_with("UUID=");
+  evidence.claim(partition, {.isInGpt = isUefis && (scheme == Scheme::gpt || (doModulesTell && isForGpts)),
                              .isInMbr = !isUefis && scheme == Scheme::mbr});
 }
 

@@ -184,20 +184,24 @@ TEST(LinuxRoad, AWipedTableGetsBackWhatFstabAndMenuKnow) {
   }
 }
 
-std::string menuByUuid(const std::string& line) {
-  return "menuentry 'L' {\n" + line + "\nsearch --no-floppy --fs-uuid --set=root " + rootUuid +
+std::string menuByUuid(const std::string& line, const std::string& search = "--fs-uuid " + rootUuid) {
+  return "menuentry 'L' {\n" + line + "\nsearch --no-floppy --set=root " + search +
          "\nlinux /boot/vmlinuz root=UUID=" + rootUuid + " ro\n}\n";
 }
 
 TEST(LinuxRoad, AWipedDiskGetsTheKindOfTableThatAMenuNamesBesideItsUuids) {
-  const std::pair<std::string, std::string> menus[] = {{"gpt", "set root='hd0,gpt2'"},
-                                                       {"dos", "set root='hd0,msdos2'"},
-                                                       {"gpt", "insmod part_gpt"},
-                                                       {"dos", "insmod part_gpt\ninsmod part_msdos"}};
-  for (const auto& [kind, line] : menus) {
+  const struct {
+    std::string kind, line, search = "--fs-uuid " + rootUuid;
+  } menus[] = {{"gpt", "set root='hd0,gpt2'"},
+               {"dos", "set root='hd0,msdos2'"},
+               {"gpt", "insmod part_gpt"},
+               {"dos", "insmod part_gpt\ninsmod part_msdos"},
+               {"dos", "insmod part_gpt", "--label installer"}};
+  for (const auto& [kind, line, search] : menus) {
     RootDisk disk("label: " + kind + "\n,4M,U\n,8M,L\n");
     disk.fillFat(1, {{"EFI/debian/grubx64.efi", "loader"}, {"EFI/Boot/bootx64.efi", "loader"}});
-    disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"}, {menuPath, menuByUuid(line)}});
+    disk.fillRoot(2, {{"etc/fstab", "UUID=" + rootUuid + " / ext4 rw 0 1\n"}, {menuPath, menuByUuid(line, search)}},
+                  "-L installer");
     disk.wipeTables();
     expectSilence(recover({&disk}));
     EXPECT_THAT(disk.table(), testing::HasSubstr("label: " + kind));
