@@ -608,12 +608,15 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
     if (const FormerVolume ext = findFormerExtOfLongGroups(disk)) formerVolumes.push_back(*ext);
   }
   if (const FormerVolume xfs = findFormerXfs(disk)) formerVolumes.push_back(*xfs);
-  if (const auto other = findVolumeWithoutSuperblock(disk))
+  if (const auto other = findVolumeWithoutSuperblock(disk)) {
+    // mkfs.btrfs erases it, unless the volume ends in front of it.
+    const bool reachesEnd = other->length + (1 << 20) / disk.sectorSize() > disk.lastSector();
     formerVolumes.push_back({.length = other->length,
                              .kind = kindOf(other->signature),
                              .lastUse = other->lastUse,
-                             .leavesGptCopy = other->signature != "btrfs",  // mkfs.btrfs erases it
+                             .leavesGptCopy = other->signature != "btrfs" || !reachesEnd,
                              .mayHoldVolumeAt = other->mayHoldVolumeAt});
+  }
   if (const auto own = findVolumeWithoutBootRecord(disk)) {
     formerVolumes.push_back({.length = own->length,
                              .kind = Common::toUtf8(nameOfType(own->type)),
