@@ -67,6 +67,19 @@ static void bringDisksOf(Ldm::LdmDiskGroup& group, std::uint64_t volumeRid) {
   }
 }
 
+/// Whether disks that stay out have all whole halves of a mirror. They wouldn't learn that a new one is a copy of
+/// theirs.
+static bool isOnlyReadWhereItStaysOut(const Ldm::LdmDiskGroup& group, const Ldm::Vblk& volume) {
+  const auto isOnMember = [&](const Ldm::Vblk* piece) {
+    const LdmDisk* disk = group.findDiskByRid(piece->as<Ldm::SubdiskFields>()->DiskRID);
+    return disk && disk->diskType == Ldm::LdmDiskType::Dynamic;
+  };
+  return hasMirrors(group.volumeTypeOf(volume)) && group.hasSource(volume) &&
+         std::ranges::none_of(group.records.childrenOf(volume), [&](const Ldm::Vblk* half) {
+           return group.lostColumns(*half).empty() && std::ranges::all_of(group.records.childrenOf(*half), isOnMember);
+         });
+}
+
 /// Or the change would reach no disk.
 static void requireMember(const Ldm::LdmDiskGroup& group) {
   const auto isMember = [](const LdmDisk& disk) { return disk.diskType == Ldm::LdmDiskType::Dynamic; };
@@ -231,7 +244,11 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
   }
   if (isAsked(Keys::addMirror)) {
     Ldm::ldmTrace("ADD MIRROR");
-    return throwIfFailed(Ldm::AddMirror(group, volumeRid, space()));
+    const SpaceRequests requests = space();
+    if (isOnlyReadWhereItStaysOut(group, *group.records.findRecordByRid(volumeRid))) {
+      throw Ldm::Error(ErrorCode::ldmDiskStalled);
+    }
+    return throwIfFailed(Ldm::AddMirror(group, volumeRid, requests));
   }
   const std::string hint = parameters.getOr(Keys::driveHint, "");
   if (!hint.empty()) {

@@ -68,6 +68,14 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         if (!isCurrent(piece) || staysOut(piece)) lacking.insert(piece->as<SubdiskFields>()->PlexIdx);
       }
       const bool isLoose = !group.isRedundant(volume);
+      const auto isWhole = [&](const Vblk* half) {
+        return group.lostColumns(*half).empty() && std::ranges::none_of(group.records.childrenOf(*half), staysOut);
+      };
+      // A column that was written without others is of no use without them, nor is a part of a mirror's half.
+      const bool fitsAlone =
+          isLoose || !needsOthers ||
+          (hasParity(group.volumeTypeOf(volume)) ? lacking.size() < 2
+                                                 : std::ranges::any_of(group.records.childrenOf(volume), isWhole));
       const bool canLackIt = !isLoose && group.hasSource(volume), isMixed = isLoose && group.mayBeMixed(volume);
       for (const Vblk* piece : pieces) {
         if (staysOut(piece)) continue;
@@ -76,8 +84,6 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const bool countsAlone = isLoose && !disk.past.isOfOtherTimeFor(guid);
         const bool hasNothing = group.records.waitsForData(*piece) || disk.past.lostPieces.contains(piece->rid);
         const bool isKnownToBeOld = !disk.past.mayBeOlderFor(guid) && hasNothing;
-        // A column that was written without others is of no use without them.
-        const bool fitsAlone = !needsOthers || !hasParity(group.volumeTypeOf(volume)) || lacking.size() < 2;
         const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
                             : isCurrent(piece) ? fitsAlone
                                                : canLackIt || isKnownToBeOld;
