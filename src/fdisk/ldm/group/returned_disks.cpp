@@ -71,11 +71,17 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
       const auto isWhole = [&](const Vblk* half) {
         return group.lostColumns(*half).empty() && std::ranges::none_of(group.records.childrenOf(*half), staysOut);
       };
-      // A column that was written without others is of no use without them, nor is a part of a mirror's half.
+      const auto isOnMember = [&](const Vblk* piece) {
+        const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+        return isCurrent(piece) && disk && disk->diskType == LdmDiskType::Dynamic;
+      };
+      // A column that was written without others is of no use without them, nor is a part of a mirror's half. Where a
+      // member has one, the volume can't stay out as a whole, and to keep its other disks out wouldn't save it.
       const bool fitsAlone =
           isLoose || !needsOthers ||
           (hasParity(group.volumeTypeOf(volume)) ? lacking.size() < 2
-                                                 : std::ranges::any_of(group.records.childrenOf(volume), isWhole));
+                                                 : std::ranges::any_of(pieces, isOnMember) ||
+                                                       std::ranges::any_of(group.records.childrenOf(volume), isWhole));
       const bool canLackIt = !isLoose && group.hasSource(volume), isMixed = isLoose && group.mayBeMixed(volume);
       for (const Vblk* piece : pieces) {
         if (staysOut(piece)) continue;
