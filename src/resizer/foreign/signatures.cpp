@@ -77,6 +77,7 @@ class Excerpt {
       if (blkid_probe_lookup_value(probe.get(), "TYPE", &name, nullptr) == 0) names.emplace_back(name);
     }
     if (isBitLocker()) names.emplace_back("BitLocker");
+    if (isBcachefs() && std::ranges::count(names, "bcachefs") == 0) names.emplace_back("bcachefs");
     return names;
   }
 
@@ -109,6 +110,15 @@ class Excerpt {
     if (pread(file_, bytes.data(), bytes.size(), 0) < 0) return false;
     const std::string_view sector(bytes.data(), bytes.size());
     return sector.substr(3, 8) == "-FVE-FS-" || sector.substr(424, 8) == "\x3B\xD6\x67\x49\x29\x2E\xD8\x4A";
+  }
+
+  /// Younger than many versions of the library that are in use.
+  bool isBcachefs() const {
+    constexpr off_t place = 4096 + 24;
+    constexpr std::string_view magic = "\xC6\x85\x73\xF6\x66\xCE\x90\xA9\xD9\x6A\x60\xCF\x80\x3D\xF7\xEF";
+    std::array<char, magic.size()> bytes{};
+    return pread(file_, bytes.data(), bytes.size(), place) >= 0 &&
+           std::string_view(bytes.data(), bytes.size()) == magic;
   }
 
   Fdisk::SimpleDisk& disk_;

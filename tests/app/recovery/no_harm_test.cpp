@@ -152,6 +152,11 @@ const Step bsdLabel = shell(
     "parted -s $disk mklabel bsd 2>&1; dd if=$disk of=$disk bs=1 skip=64 seek=512 count=276 conv=notrunc; "
     "dd if=/dev/zero of=$disk count=1 conv=notrunc");
 
+/// No tool for it is in the distribution.
+const Step bcachefs = shell(
+    "printf '\\306\\205\\163\\366\\146\\316\\220\\251\\331\\152\\140\\317\\200\\075\\367\\357' | "
+    "dd of=$disk bs=1 seek=4120 conv=notrunc");
+
 TEST(WholeDiskVolumes, AreNoFreeSpace) {
   const Step signedSector = shell("printf '\\125\\252' | dd of=$disk bs=1 seek=510 conv=notrunc");
   const Step entryFromSectorZero = shell(
@@ -167,6 +172,7 @@ TEST(WholeDiskVolumes, AreNoFreeSpace) {
       {{shell(luks + " --luks2-metadata-size 32k $disk"), table("label: gpt"), zeroed(0, 1)}, "LUKS"},
       {{raidMember(0, diskSectors, "1.2")}, "Linux RAID"},
       {{volume(0, diskSectors, "mkfs.minix")}, "minix"},
+      {{bcachefs}, "bcachefs"},
       {{labelled("amiga")}, "Amiga partitions"},
       {{labelled("atari")}, "Atari partitions"},
       {{labelled("bsd")}, "BSD partitions"},
