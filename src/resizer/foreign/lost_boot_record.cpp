@@ -229,8 +229,11 @@ std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::ui
 
 std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk) {
   constexpr std::uint64_t usualFat32Copy = 6, usualReserved = 32;
-  const std::pair<std::uint32_t, std::uint64_t> copies[] = {
-      {FSType::ntfs, disk.lastSector()}, {FSType::fat32, usualFat32Copy}, {FSType::exFat, exFatCopy}};
+  // Most tools that put a table there leave a boot record in sector 0. A FAT16 has no other.
+  const std::pair<std::uint32_t, std::uint64_t> copies[] = {{FSType::ntfs, disk.lastSector()},
+                                                            {FSType::fat32, usualFat32Copy},
+                                                            {FSType::exFat, exFatCopy},
+                                                            {FSType::fat16, 0}};
   for (const auto& [type, place] : copies) {
     const std::string copy = readSectors(disk, place * disk.sectorSize(), disk.sectorSize());
     BootRecord record;
