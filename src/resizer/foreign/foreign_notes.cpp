@@ -332,11 +332,13 @@ FormerVolume findFormerExtOfLongGroups(Fdisk::SimpleDisk& disk) {
 /// In bytes. 0: nothing tells.
 struct XfsLengths {
   std::uint64_t volume = 0, group = 0;
+  std::uint64_t groupOfLog = 0, endOfLog = 0;  // that from the start of its group
 };
 
 /// What an XFS tells by the superblock of a group, if one begins in this MiB. Not by the first.
 XfsLengths measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyte) {
-  constexpr std::size_t blockSize = 4, blocks = 8, blocksInGroup = 84, sectorSize = 102, ownGroup = 8;
+  constexpr std::size_t blockSize = 4, blocks = 8, log = 48, blocksInGroup = 84, logBlocks = 96, sectorSize = 102,
+                        groupShift = 124, ownGroup = 8;
   constexpr std::uint64_t length = 1 << 20, largestSector = 32 << 10;
   const std::uint64_t start = mebibyte * length;
   const std::string read = readSectors(disk, start, length + 2 * largestSector);
@@ -346,8 +348,10 @@ XfsLengths measureXfsByGroupIn(Fdisk::SimpleDisk& disk, std::uint64_t mebibyte) 
     const Superblock header{disk, Common::ByteView(&read[offset + super.number<be16>(sectorSize)], pieceSize), 0};
     const std::uint64_t group = header.number<be32>(ownGroup), size = super.number<be32>(blockSize);
     const std::uint64_t groupLength = product(super.number<be32>(blocksInGroup), size);
-    if (header.has(0, "XAGF\0\0\0\1"sv) && group != 0 && product(group, groupLength) == super.place)
-      return {product(super.number<be64>(blocks), size), groupLength};
+    if (!header.has(0, "XAGF\0\0\0\1"sv) || group == 0 || product(group, groupLength) != super.place) continue;
+    const std::uint64_t shift = super.number<be32>(groupShift) >> 24 & 63, logStart = super.number<be64>(log);
+    const std::uint64_t logEnd = (logStart & ((std::uint64_t{1} << shift) - 1)) + super.number<be32>(logBlocks);
+    return {product(super.number<be64>(blocks), size), groupLength, logStart >> shift, product(logEnd, size)};
   }
   return {};
 }
@@ -431,9 +435,14 @@ XfsFolder findFirstXfsFolder(Fdisk::SimpleDisk& disk, std::uint64_t group) {
 /// When an XFS was last used that has lost its root folder. The folders in that are spread over all groups.
 std::uint64_t findXfsUseInGroups(Fdisk::SimpleDisk& disk, const XfsLengths& lengths) {
   constexpr std::uint64_t mostGroups = 32;  // hardly a disk has more
+  constexpr std::uint64_t unit = 32 << 10;  // folders begin at such
   std::uint64_t lastUse = 0;
   for (std::uint64_t group = 1; group < std::min(mostGroups, lengths.volume / lengths.group); ++group) {
-    lastUse = std::max(lastUse, findFirstXfsFolder(disk, group * lengths.group).lastUse);
+    std::uint64_t start = group * lengths.group;
+    // The log comes first in its group, which may be the only one that is left.
+    if (group == lengths.groupOfLog && lengths.endOfLog != 0 && lengths.endOfLog < lengths.group)
+      start += Common::roundUp(lengths.endOfLog, unit) - unit;
+    lastUse = std::max(lastUse, findFirstXfsFolder(disk, start).lastUse);
   }
   return lastUse;
 }
