@@ -1258,4 +1258,18 @@ TEST(GroupHistory, KeepsWhatAVolumeGotWhileThePowerWentASecondTime) {
   }
 }
 
+TEST(GroupHistory, ShowsNoMoreOfAVolumeOnItsDiskAloneThoughThePowerWentWhileItShrank) {
+  std::set<std::uint64_t> sizes;
+  Step shrink{Act::shrink, 1, {}, unit};
+  for (shrink.writes = 30; shrink.writes < 44; ++shrink.writes) {
+    History history = History::of(3);
+    for (const Step& step : {Step{Act::create, 1, {3}, 2 * unit, LdmVolType::Simple}, shrink}) history.run(step);
+    const std::uint64_t size = history.shown.at(1).size;
+    sizes.insert(size);
+    for (const unsigned other : {1, 2}) history.run({Act::take, 0, {other}});
+    EXPECT_EQ(history.shown.at(1).size, size) << history.story;
+  }
+  EXPECT_EQ(sizes, (std::set{unit, 2 * unit}));
+}
+
 }  // namespace

@@ -7,6 +7,7 @@
 #include "common/guid.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/group/changes.h"
+#include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/computer.h"
 #include "fdisk/ldm/group/disk_past.h"
 #include "fdisk/ldm/group/new_room.h"
@@ -20,6 +21,16 @@ namespace Fdisk::Ldm {
 namespace {
 
 constexpr std::uint16_t beingChanged = 2;  // state of a VMDB
+
+/// Whether volumes on the database's disk are smaller in these records, or gone.
+bool volumesLoseRoom(const Database& old, const Records& now) {
+  const Vblk *before = old.ownDisk(), *after = now.findDiskByGuid(old.privHead.diskGuid.text());
+  return before && after && std::ranges::any_of(old.records.childrenOf(*before), [&](const Vblk* piece) {
+           const auto& place = *piece->as<SubdiskFields>();
+           const Vblk* left = findPiece(now, *after, old.records, place);
+           return !left || left->as<SubdiskFields>()->Size < place.Size;
+         });
+}
 
 /// A disk that gets the new database.
 ///
@@ -36,6 +47,7 @@ class Target {
   const Database& old() const { return old_; }
   bool isCurrent() const { return isCurrent_; }
   bool givesRoom() const { return givesRoom_; }
+  bool takesRoom() const { return takesRoom_; }
   bool isUpToDate() const { return isNew() || (isCurrent_ && keepsLog_); }
 
   /// Draws what will be written. Fails when there is no room to keep what stands there.
@@ -64,6 +76,7 @@ class Target {
   Database old_;
   bool isCurrent_ = false;  // it has missed nothing
   bool givesRoom_ = false;  // to volumes that are new or grow
+  bool takesRoom_ = false;  // from those that shrink or are deleted
   bool keepsLog_ = false;   // it holds the group's state, or a whole older one
   std::vector<std::byte> newArea_;
   StoreLog log_;
@@ -108,6 +121,7 @@ Common::Error Target::plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uin
   std::memcpy(newArea_.data(), &newVmdb_, sizeof newVmdb_);
   updateSequence_ = updateSequence;
   givesRoom_ = !volumesWithNewRoom(old_, group.records).empty();
+  takesRoom_ = volumesLoseRoom(old_, group.records);
   if (!keepsLog_) return {};
   Common::Error error = drawStoreLog(disk_.heads, changingVmdb().timestamp.value(), old_.vblkArea, newArea_, log_);
   // After a long time away too much may differ. The others have it all.
@@ -315,11 +329,12 @@ Common::Error writeAll(std::vector<Target>& targets) {
   }
   // Disks that had missed something come first: until they are done they count as old. Then those that keep no log: by
   // themselves, they can't be read yet. Then those that give room to a volume: if the power goes between them and the
-  // others, nobody takes it for free (LdmDisk::formerLayouts).
+  // others, nobody takes it for free (LdmDisk::formerLayouts). Then those that take some: used alone, they would still
+  // show it, and what is written there would be lost with the others back.
   std::vector<Target*> order;
   for (Target& target : targets) order.push_back(&target);
   std::ranges::stable_sort(order, {}, [](const Target* target) {
-    return std::tuple(target->isCurrent(), target->isUpToDate(), !target->givesRoom());
+    return std::tuple(target->isCurrent(), target->isUpToDate(), !target->givesRoom(), !target->takesRoom());
   });
   Common::Error first;
   for (Target* target : order) {
