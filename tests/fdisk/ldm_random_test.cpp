@@ -1172,6 +1172,19 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::putBack, 0, {4}},
                         {Act::create, 5, {3}, unit, LdmVolType::Simple}},
                        5,
+                       LdmVolumeState::Healthy},
+                      {"ASimpleOneThatShrankForAnotherOnItsDiskAlone",
+                       2,
+                       {{Act::create, 1, {2}, 2 * unit, LdmVolType::Simple},
+                        {Act::take, 0, {1}},
+                        {Act::shrink, 1, {}, unit},
+                        {Act::create, 2, {2}, unit, LdmVolType::Simple},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {2}},
+                        {Act::reactivate, 1}},
+                       1,
                        LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
@@ -1255,6 +1268,21 @@ TEST(GroupHistory, KeepsWhatAVolumeGotWhileThePowerWentASecondTime) {
                                        {Act::settle}};
       EXPECT_EQ(endingOf(4, steps).story, "");
     }
+  }
+}
+
+TEST(GroupHistory, GivesAVolumeTheSizeThatItHasInTheImageFromWhichItsDiskWasWrittenBack) {
+  for (const std::uint64_t size : {unit, 2 * unit}) {
+    History history = History::of(2);
+    const std::vector<Step> steps = {{Act::create, 1, {2}, size, LdmVolType::Simple},
+                                     {Act::keep, 0, {2}},
+                                     {size == unit ? Act::grow : Act::shrink, 1, {2}, 3 * unit - size},
+                                     {Act::create, 2, {2}, unit, LdmVolType::Simple},
+                                     {Act::restore, 0, {2}},
+                                     {Act::remove, 2}};
+    for (const Step& step : steps) history.run(step);
+    EXPECT_EQ(history.shown.at(1).size, size) << history.story;
+    EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
   }
 }
 

@@ -220,15 +220,15 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
   const std::uint64_t shownSize = group.findLdmVolumeByRid(volumeRid)->size;
   bringDisksOf(group, volumeRid);
   const Ldm::Vblk& volume = *group.records.findRecordByRid(volumeRid);
-  // It has grown elsewhere, and whoever asked for the change didn't know. The disk may still stay out.
+  // It has another size by now, and whoever asked for the change didn't know. The disk may still stay out.
   const Ldm::VolumeFields& fields = *volume.as<Ldm::VolumeFields>();
-  const auto hasGrownOn = [&](const LdmDisk& disk) {
-    return std::ranges::any_of(disk.past.grownVolumes, [&](const Ldm::Vblk& record) {
-      const auto* grown = record.as<Ldm::VolumeFields>();
-      return grown && grown->GUID == fields.GUID;
+  const auto hasNewSizeOn = [&](const LdmDisk& disk) {
+    return std::ranges::any_of(disk.past.resizedVolumes, [&](const Ldm::Vblk& record) {
+      const auto* resized = record.as<Ldm::VolumeFields>();
+      return resized && resized->GUID == fields.GUID;
     });
   };
-  if (fields.VolSize != shownSize || std::ranges::any_of(group.disks, hasGrownOn)) {
+  if (fields.VolSize != shownSize || std::ranges::any_of(group.disks, hasNewSizeOn)) {
     throw Ldm::Error(ErrorCode::ldmDiskStalled);
   }
   if (isAsked(Keys::removeMirror)) {

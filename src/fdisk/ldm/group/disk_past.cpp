@@ -301,7 +301,6 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const DiskFields asKnown = known ? *known->as<DiskFields>() : DiskFields();
   const std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
   const bool isOnlyAway = wasOnlyAway(group, own);
-  bool knowsItsSizes = false;
   if (!isOnlyAway) {
     past.isOfOtherTime =
         ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
@@ -327,8 +326,6 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
     past.mayBeNewest =
         wasUsedApart(group, own) || contradictsOther(group, own, databases) || knowsOldColumn(group, own);
-    // What lies on the disk alone can't have been written without it, whoever stored the others.
-    knowsItsSizes = past.mayBeNewest && !past.mayBeOlder;
     // Other systems don't note who was there, and may call nothing old that was only away.
     const auto mayHaveMissed = [&](const Database* each) {
       const Vblk* then = each->records.findDiskByGuid(disk.diskGuid);
@@ -461,6 +458,14 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     }
   };
   std::set<std::uint64_t> seen;
+  // First, for what is new on the disk may lie in room that these have given up there.
+  for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
+    const Vblk* plex = own.records.parentOf(*piece);
+    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
+    if (isOnlyAway || !volume || disk.diskRid == 0 || !seen.insert(plex->rid).second) continue;
+    noteNewSize(group, disk, own, *volume, past);
+  }
+  seen.clear();
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
     const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
@@ -469,7 +474,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
       notePartners(*plex);
-      if (knowsItsSizes && noteGrowth(group, disk, own, *volume, past)) continue;
+      if (past.resizedVolumes.findVolumeByGuid(volume->as<VolumeFields>()->GUID)) continue;
       if (isOwn(*plex, *volume, knownVolume)) {
         noteOwnPlex(group, own.records, *plex, past);
         if (!knownVolume) noteOlderSharers(*volume);

@@ -82,8 +82,13 @@ void addMissingRecord(LdmDiskGroup& group, const LdmDisk& disk) {
 
 }  // namespace
 
-bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place) {
-  return std::ranges::any_of(group.records, [&](const Vblk& record) { return overlaps(record, place); });
+bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place, const Records& resized) {
+  return std::ranges::any_of(group.records, [&](const Vblk& record) {
+    if (!overlaps(record, place)) return false;
+    const Vblk* plex = group.records.parentOf(record);
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    return !volume || !resized.findVolumeByGuid(volume->as<VolumeFields>()->GUID);
+  });
 }
 
 void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past) {
@@ -104,7 +109,7 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
       continue;
     }
     place.DiskRID = member->diskRid;
-    hasRoom &= !isTaken(group, place) && isInRegionForVolumes(*member, place);
+    hasRoom &= !isTaken(group, place, past.resizedVolumes) && isInRegionForVolumes(*member, place);
   }
   LdmDiskGroup alone;
   alone.records.add(*own.parentOf(plex));
@@ -135,34 +140,33 @@ bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const Subdis
   });
 }
 
-bool canTakeGrowth(const LdmDiskGroup& group, const Records& grown, const Vblk& volume) {
+/// Whether the group knows the volume in another size, on the same disk alone.
+static bool hasNewSize(const LdmDiskGroup& group, const Records& resized, const Vblk& volume) {
   const auto& fields = *volume.as<VolumeFields>();
   const Vblk* known = group.findVolumeByGuid(fields.GUID);
   if (!known || group.volumeTypeOf(*known) != LdmVolType::Simple) return false;
-  const std::vector<const Vblk*> before = group.records.piecesOf(*known);
-  const auto isFree = [&](const Vblk* piece) {
-    const auto& place = *piece->as<SubdiskFields>();
-    return std::ranges::none_of(group.records, [&](const Vblk& record) {
-      return overlaps(record, place) && std::ranges::find(before, &record) == before.end();
-    });
-  };
-  const std::vector<const Vblk*> pieces = grown.piecesOf(volume);
-  return !before.empty() && known->as<VolumeFields>()->VolSize < fields.VolSize &&
-         before.front()->as<SubdiskFields>()->DiskRID == pieces.front()->as<SubdiskFields>()->DiskRID &&
-         std::ranges::all_of(pieces, isFree);
+  const std::vector<const Vblk*> before = group.records.piecesOf(*known), now = resized.piecesOf(volume);
+  return !before.empty() && known->as<VolumeFields>()->VolSize != fields.VolSize &&
+         before.front()->as<SubdiskFields>()->DiskRID == now.front()->as<SubdiskFields>()->DiskRID;
 }
 
-bool noteGrowth(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
-                DiskPast& past) {
-  // The growth becomes the group's without being asked for, and mustn't fill its database.
+bool canTakeNewSize(const LdmDiskGroup& group, const Records& resized, const Vblk& volume) {
+  if (!hasNewSize(group, resized, volume)) return false;
+  const std::vector<const Vblk*> before =
+      group.records.piecesOf(*group.findVolumeByGuid(volume.as<VolumeFields>()->GUID));
+  return std::ranges::none_of(resized.piecesOf(volume), [&](const Vblk* piece) {
+    return std::ranges::any_of(group.records, [&](const Vblk& record) {
+      return overlaps(record, *piece->as<SubdiskFields>()) && std::ranges::find(before, &record) == before.end();
+    });
+  });
+}
+
+void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
+                 DiskPast& past) {
+  // The size becomes the group's without being asked for, and mustn't fill its database.
   constexpr std::size_t mostPieces = 256;
-  const std::size_t pieces = past.grownVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
-  const Vblk* known = group.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
-  const auto isLost = [&](const Vblk* piece) { return past.lostPieces.contains(piece->rid); };
-  if (!known || pieces > mostPieces || own.records.volumeTypeOf(volume) != LdmVolType::Simple ||
-      std::ranges::any_of(group.records.piecesOf(*known), isLost)) {
-    return false;
-  }
+  const std::size_t pieces = past.resizedVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
+  if (pieces > mostPieces || own.records.volumeTypeOf(volume) != LdmVolType::Simple) return;
   LdmDiskGroup alone;
   alone.disks = {disk};
   alone.records.add(volume);
@@ -172,11 +176,8 @@ bool noteGrowth(const LdmDiskGroup& group, const LdmDisk& disk, const Database& 
     here.as<SubdiskFields>()->DiskRID = disk.diskRid;
     alone.records.add(std::move(here));
   }
-  if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy || !canTakeGrowth(group, alone.records, volume)) {
-    return false;
-  }
-  for (const Vblk& record : alone.records) past.grownVolumes.add(record);
-  return true;
+  if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy || !hasNewSize(group, alone.records, volume)) return;
+  for (const Vblk& record : alone.records) past.resizedVolumes.add(record);
 }
 
 void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past) {
@@ -216,13 +217,13 @@ void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& ow
   past.ownVolumes.add(std::move(volume));
 }
 
-void adoptGrowth(LdmDiskGroup& group, const Records& grownVolumes) {
-  for (const Vblk& volume : grownVolumes) {
-    if (volume.kind() != VblkKind::Volume || !canTakeGrowth(group, grownVolumes, volume)) continue;
+void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes) {
+  for (const Vblk& volume : resizedVolumes) {
+    if (volume.kind() != VblkKind::Volume || !canTakeNewSize(group, resizedVolumes, volume)) continue;
     const auto& fields = *volume.as<VolumeFields>();
     const std::uint64_t rid = group.findVolumeByGuid(fields.GUID)->rid, plexRid = plexesOf(group, rid).front();
     for (const std::uint64_t piece : subdisksOf(group, plexRid)) group.records.deleteRecordByRid(piece);
-    for (const Vblk* piece : grownVolumes.piecesOf(volume)) {
+    for (const Vblk* piece : resizedVolumes.piecesOf(volume)) {
       const auto& place = *piece->as<SubdiskFields>();
       const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
       addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);

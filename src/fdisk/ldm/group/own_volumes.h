@@ -10,17 +10,17 @@ namespace Fdisk::Ldm {
 void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past);
 /// Volumes that only the disk knows become the group's. Of one that lies on several disks the first brings all.
 void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes);
-/// Whether the group has a piece of a volume there.
-bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place);
+/// Whether the group has a piece of a volume there, other than of those that will have another size.
+bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place, const Records& resized = {});
 
-/// Keeps the records of a volume that has grown on the disk alone, which knows best how much belongs to it. False where
-/// that isn't so.
-bool noteGrowth(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
-                DiskPast& past);
+/// Keeps the records of a volume that lies on the disk alone, and has another size there than the group knows. The disk
+/// has it as it is, for nobody has written it without the disk.
+void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
+                 DiskPast& past);
 /// The group learns how large they are by now.
-void adoptGrowth(LdmDiskGroup& group, const Records& grownVolumes);
-/// Whether the group still has less of a volume that has grown, on the same disk alone, and nothing else in its room.
-bool canTakeGrowth(const LdmDiskGroup& group, const Records& grown, const Vblk& volume);
+void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes);
+/// Whether the group still knows the volume in another size, and has nothing else in its room.
+bool canTakeNewSize(const LdmDiskGroup& group, const Records& resized, const Vblk& volume);
 
 /// Keeps what the disk has of a volume whose other disks are there in an older state only. It becomes a volume of its
 /// own that can't be read, so that nothing else gets its room before somebody deletes it.

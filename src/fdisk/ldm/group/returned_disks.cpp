@@ -35,20 +35,20 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
     before = disks.size();
     for (const std::uint64_t rid : std::set(disks)) {
       const LdmDisk& disk = *group.findDiskByRid(rid);
+      const Records& resized = disk.past.resizedVolumes;
       const auto staysAlone = [&](const Vblk& record) {
         // Something else may lie there by now, until the group gives it up.
-        if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece);
+        if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece, resized);
         return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
       };
-      const Records& grown = disk.past.grownVolumes;
       const auto hasNoRoom = [&](const Vblk& record) {
-        if (record.kind() != VblkKind::Volume || canTakeGrowth(group, grown, record)) return false;
+        if (record.kind() != VblkKind::Volume || canTakeNewSize(group, resized, record)) return false;
         // Once the volume is deleted, nothing needs its room.
         const auto isInUse = [&](const Vblk* piece) { return isTaken(group, *piece->as<SubdiskFields>()); };
         return group.findVolumeByGuid(record.as<VolumeFields>()->GUID) ||
-               std::ranges::any_of(grown.piecesOf(record), isInUse);
+               std::ranges::any_of(resized.piecesOf(record), isInUse);
       };
-      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || std::ranges::any_of(grown, hasNoRoom)) {
+      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || std::ranges::any_of(resized, hasNoRoom)) {
         disks.erase(rid);
       }
     }
@@ -86,6 +86,7 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
       for (const Vblk* piece : pieces) {
         if (staysOut(piece)) continue;
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+        if (disk.past.resizedVolumes.findVolumeByGuid(guid)) continue;  // it comes as it is there
         // Disks of another time are known to fit together only as long as they stay together.
         const bool countsAlone = isLoose && !disk.past.isOfOtherTimeFor(guid);
         const bool hasNothing = group.records.waitsForData(*piece) || disk.past.lostPieces.contains(piece->rid);
@@ -149,7 +150,7 @@ bool staysOutForOwnVolumes(LdmDiskGroup group, std::set<std::uint64_t> known, st
 
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   markOldPieces(group, diskRids);
-  for (const std::uint64_t rid : diskRids) adoptGrowth(group, group.findDiskByRid(rid)->past.grownVolumes);
+  for (const std::uint64_t rid : diskRids) adoptNewSizes(group, group.findDiskByRid(rid)->past.resizedVolumes);
   // Their own volumes come after that, for they are as old or as new as the disks say.
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   for (const std::uint64_t rid : diskRids) {
