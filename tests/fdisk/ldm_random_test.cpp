@@ -1286,6 +1286,31 @@ TEST(GroupHistory, GivesAVolumeTheSizeThatItHasInTheImageFromWhichItsDiskWasWrit
   }
 }
 
+TEST(GroupHistory, KeepsASpannedVolumeAsItsFirstDiskHasGoneOnWithItWithoutTheRest) {
+  History history = History::of(3);
+  const std::vector<Step> steps = {{Act::create, 1, {3}, unit, LdmVolType::Simple},
+                                   {Act::take, 0, {1}},
+                                   {Act::grow, 1, {2}, 3 * unit},
+                                   {Act::write, 1},
+                                   {Act::swap},
+                                   {Act::create, 2, {1}, unit, LdmVolType::Simple},
+                                   {Act::putBack, 0, {3}},
+                                   {Act::grow, 1, {3}, 2 * unit},
+                                   {Act::write, 1},
+                                   {Act::swap},
+                                   {Act::create, 3, {2}, unit, LdmVolType::Simple},
+                                   {Act::putBack, 0, {1}},
+                                   {Act::putBack, 0, {3}},
+                                   {Act::reactivate, 1}};
+  for (const Step& step : steps) history.run(step);
+  EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Failed)) << history.story;
+  history.run({Act::remove, 1});
+  history.run({Act::create, 4, {3}, unit, LdmVolType::Simple});
+  ASSERT_TRUE(history.shown.contains(1)) << history.story;
+  EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+  EXPECT_EQ(history.shown.at(1).size, 2 * unit) << history.story;
+}
+
 TEST(GroupHistory, ShowsNoMoreOfAVolumeOnItsDiskAloneThoughThePowerWentWhileItShrank) {
   std::set<std::uint64_t> sizes;
   Step shrink{Act::shrink, 1, {}, unit};

@@ -289,6 +289,27 @@ bool wasUsedSince(const LdmDiskGroup& group, const Vblk& known, const Database& 
   });
 }
 
+/// Volumes that the disk has gone on with, without what the group has of them on others: it has less of what both know,
+/// or something else follows there.
+std::set<RecordGuid> volumesWithOtherRest(const LdmDiskGroup& group, const Database& own) {
+  std::set<RecordGuid> found;
+  for (const Vblk& volume : group.records) {
+    const auto* fields = volume.as<VolumeFields>();
+    const Vblk* then = fields ? own.records.findVolumeByGuid(fields->GUID) : nullptr;
+    if (!then || group.volumeTypeOf(volume) != LdmVolType::Spanned) continue;
+    const auto isReplaced = [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
+      const Vblk* there = disk ? own.records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+      const Vblk* same = there ? findPiece(own.records, *there, group.records, place) : nullptr;
+      return place.VolOff < then->as<VolumeFields>()->VolSize &&
+             (!same || same->as<SubdiskFields>()->Size < place.Size);
+    };
+    if (std::ranges::any_of(group.records.piecesOf(volume), isReplaced)) found.insert(fields->GUID);
+  }
+  return found;
+}
+
 }  // namespace
 
 DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
@@ -301,6 +322,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   const DiskFields asKnown = known ? *known->as<DiskFields>() : DiskFields();
   const std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
   const bool isOnlyAway = wasOnlyAway(group, own);
+  bool wentItsOwnWay = false;  // from its last store with the group
   if (!isOnlyAway) {
     past.isOfOtherTime =
         ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
@@ -326,6 +348,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
     past.mayBeNewest =
         wasUsedApart(group, own) || contradictsOther(group, own, databases) || knowsOldColumn(group, own);
+    wentItsOwnWay = past.mayBeNewest && !past.mayBeOlder;
     // Other systems don't note who was there, and may call nothing old that was only away.
     const auto mayHaveMissed = [&](const Database* each) {
       const Vblk* then = each->records.findDiskByGuid(disk.diskGuid);
@@ -380,6 +403,12 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const bool isBlank = there && isBlankHalf(own.records, *there) && !isBlankHalf(group.records, record);
     if (!there || isBlank || there->as<SubdiskFields>()->Size < piece->Size) past.lostPieces.insert(record.rid);
   }
+  const std::set<RecordGuid> continued = wentItsOwnWay ? volumesWithOtherRest(group, own) : std::set<RecordGuid>();
+  for (const RecordGuid& guid : continued) {
+    for (const Vblk* piece : group.records.piecesOf(*group.findVolumeByGuid(guid))) {
+      if (known && piece->as<SubdiskFields>()->DiskRID == known->rid) past.lostPieces.insert(piece->rid);
+    }
+  }
   const auto isKept = [&](const Vblk* piece) {
     const auto& place = *piece->as<SubdiskFields>();
     if (place.DiskRID != ownRecord->rid) return true;
@@ -403,7 +432,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   };
   const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
     const std::vector<const Vblk*> here = own.records.childrenOf(plex);
-    if (needsGroup(plex) || std::ranges::all_of(here, isKept)) return false;
+    const bool isContinued = continued.contains(volume.as<VolumeFields>()->GUID);
+    if (needsGroup(plex) || (!isContinued && std::ranges::all_of(here, isKept))) return false;
     const auto isRoomKept = [&](const Vblk* piece) {
       return isKeptAsRest(group, disk.diskRid, *piece->as<SubdiskFields>());
     };
