@@ -75,8 +75,8 @@ void FATProcessor::GetBitmap(Bitmap& used) {
 }
 
 std::optional<FilePlace> FATProcessor::FindFileAt(std::uint64_t sector) {
-  const std::uint64_t cluster =
-      sector < geometry_.dataStart() ? 0 : geometry_.firstCluster + (sector - geometry_.dataStart()) / sectorsPerBlock_;
+  if (sector < geometry_.dataStart()) return FilePlace{.isInTables = true};
+  const std::uint64_t cluster = geometry_.firstCluster + (sector - geometry_.dataStart()) / sectorsPerBlock_;
   if (!geometry_.isCluster(cluster)) return FilePlace{};
   Table table(*this, geometry_, geometry_.activeTable);
   return FilePlace::ofSector(table[static_cast<std::uint32_t>(cluster)] != Table::free);

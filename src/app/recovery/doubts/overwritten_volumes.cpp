@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "app/recovery/probe.h"
+#include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 
 /// The search takes what can't be read for zeros.
@@ -11,6 +12,20 @@ static bool isDamaged(const Surroundings& around, std::uint64_t sector) {
   return std::ranges::any_of(around.disk.unreadablePlaces(), [&](const auto& place) {
     return place.first < sector + around.mebibyte && place.first + place.second > sector;
   });
+}
+
+bool isOlderThan(const FoundPartition& find, const resizer::RaidUse& raid) {
+  const bool isLabelledFat = resizer::IsFATFamily(find.details->fileSystem) && !find.details->label.empty();
+  return (find.birth != 0 || isLabelledFat) && raid.isNewerThan(find.lastWrite);
+}
+
+/// Whether a FAT was there before the RAID's superblock: that lies in its tables, or in a file. Only behind the end of
+/// a small one would an older superblock be left.
+static bool hasSuperblockOver(const Surroundings& around, const FoundPartition& find, const ForeignNote& raid) {
+  const bool isOver = raid.signature > find.start && raid.signature < find.volumeEnd();
+  if (!isOver || !resizer::IsFATFamily(find.details->fileSystem)) return false;
+  const std::optional<resizer::FilePlace> place = findFileAt(around.disk, find, raid.signature);
+  return !place || place->isInTables;
 }
 
 bool OverwrittenVolumes::addIfGone(const ForeignNote& note, std::uint64_t length) {
@@ -34,11 +49,9 @@ bool OverwrittenVolumes::addIfGone(const ForeignNote& note, std::uint64_t length
     isProved |= isOverSuperblock || proves(item->first, end, resizer::FindBirth(*volume).value_or(0));
   }
   for (const FoundPartition* find : around_.finds) {
-    // Encrypted data look like none, too, and leave much of an older volume under them. One that tells only of its
-    // files proves nothing.
-    const bool isOlder = find->birth != 0 && note.raid.isNewerThan(find->lastWrite);
-    if (!isSound(*find) || around_.isGuest(*find) || around_.looksLikeFile(*find) || isOlder ||
-        !proves(find->start, find->volumeEnd(), find->birth)) {
+    // Encrypted data look like none, too, and leave much of an older volume under them.
+    if (!isSound(*find) || around_.isGuest(*find) || around_.looksLikeFile(*find) || isOlderThan(*find, note.raid) ||
+        !proves(find->start, find->volumeEnd(), find->birth) || hasSuperblockOver(around_, *find, note)) {
       continue;
     }
     raid.successors.emplace_back(find->start, find->volumeEnd());

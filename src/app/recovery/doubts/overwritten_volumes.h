@@ -6,6 +6,10 @@
 
 #include "app/recovery/doubts/surroundings.h"
 
+/// Whether the RAID was used a day or more after the last write to the find. That the files of a FAT are old proves
+/// nothing, unless its label is, too: that has the time at which it was formatted, or got another name.
+bool isOlderThan(const FoundPartition& find, const resizer::RaidUse& raid);
+
 class OverwrittenVolumes {
  public:
   explicit OverwrittenVolumes(const Surroundings& around) : around_(around) {}
