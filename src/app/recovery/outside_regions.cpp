@@ -1,7 +1,11 @@
 #include "app/recovery/outside_regions.h"
 
 #include <algorithm>
+#include <iterator>
+#include <set>
+#include <utility>
 
+#include "app/recovery/doubts/overwritten_volumes.h"
 #include "app/recovery/doubts/surroundings.h"
 #include "app/recovery/probe.h"
 #include "engine/model/layout.h"
@@ -124,19 +128,56 @@ static std::uint64_t endOfFirstRow(const stddisk& disk, const std::vector<GptSlo
   return rowEnd;
 }
 
-void lookIntoLostEntries(stddisk& disk, const std::vector<FoundPartition>& finds, const resizer::SearchState& search) {
-  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
-  if (!asRead.gpt() || asRead.state.origin != TableOrigin::planned) return;
-  const std::vector<GptSlot>& entries = asRead.gpt()->table->slots;
-  const std::uint64_t rowEnd = endOfFirstRow(disk, entries, finds);
-  for (const GptSlot& entry : entries) {
-    const std::uint64_t last = std::min(entry.last, disk.lastSector());
-    const auto liesOverEnd = [&](const FoundPartition& find) {
-      return find.disk == disk.getNumber() && find.isCertain() && find.start <= last && last < find.volumeEnd();
-    };
-    const bool isReplaced = last < rowEnd && std::ranges::any_of(finds, liesOverEnd);
-    if (entry.inUse && !isReplaced) lookBefore(disk, last + 1, search);
+/// Whether it was in use after a find in its place, and no newer one lies over its mark.
+static bool isInUseSinceFinds(const stddisk& disk, const ForeignNote& raid, const std::vector<FoundPartition>& finds) {
+  const auto isNewerOverMark = [&](const FoundPartition& find) {
+    return find.disk == disk.getNumber() && find.isCertain() && find.start <= raid.signature &&
+           raid.signature < find.volumeEnd() && !isOlderThan(find, raid.raid);
+  };
+  const auto isOlderInIt = [&](const FoundPartition& find) {
+    return find.disk == disk.getNumber() && find.start < raid.start + raid.length && raid.start < find.volumeEnd() &&
+           isOlderThan(find, raid.raid);
+  };
+  return std::ranges::any_of(finds, isOlderInIt) && std::ranges::none_of(finds, isNewerOverMark);
+}
+
+/// Notes what has its mark in front of one of the ends, or of the next one there, if it is newer than what was found.
+static void lookForNewerRaids(stddisk& disk, std::set<std::uint64_t> ends, const std::vector<FoundPartition>& finds,
+                              const resizer::SearchState& search) {
+  while (!ends.empty() && !search.isCanceled()) {
+    const std::uint64_t end = ends.extract(std::prev(ends.end())).value();
+    resizer::ForeignNotes met;
+    resizer::noteForeignVolumes(disk, end - std::min(end, reachOfSignatures(disk)), end, met, search.cancelFlag);
+    for (const ForeignNote& raid : met.volumes) {
+      if (raid.start < end) ends.insert(raid.start);
+      const bool isKnown = std::ranges::count(search.notes->volumes, raid.signature, &ForeignNote::signature) != 0;
+      if (!isKnown && isInUseSinceFinds(disk, raid, finds)) search.notes->volumes.push_back(raid);
+    }
   }
+}
+
+void lookForRaidsAtEnds(stddisk& disk, const std::vector<FoundPartition>& finds, const resizer::SearchState& search) {
+  const std::uint64_t mebibyte = (1 << 20) / disk.sectorSize();
+  std::set<std::uint64_t> ends = {disk.lastSector() / mebibyte * mebibyte};  // the last partition mostly ends there
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
+  if (asRead.gpt() && asRead.state.origin == TableOrigin::planned) {
+    const std::vector<GptSlot>& entries = asRead.gpt()->table->slots;
+    const std::uint64_t rowEnd = endOfFirstRow(disk, entries, finds);
+    for (const GptSlot& entry : entries) {
+      const std::uint64_t last = std::min(entry.last, disk.lastSector());
+      const auto liesOverEnd = [&](const FoundPartition& find) {
+        return find.disk == disk.getNumber() && find.isCertain() && find.start <= last && last < find.volumeEnd();
+      };
+      if (!entry.inUse) continue;
+      if (last < rowEnd && std::ranges::any_of(finds, liesOverEnd)) {
+        ends.insert(last + 1);
+      } else {
+        lookBefore(disk, last + 1, search);
+      }
+    }
+  }
+  for (const ForeignNote& note : search.notes->volumes) ends.insert(note.start);
+  lookForNewerRaids(disk, std::move(ends), finds, search);
 }
 
 void lookAround(stddisk& disk, const FoundPartition& found, resizer::ForeignNotes& notes) {

@@ -20,9 +20,10 @@ std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<
 /// place of a quick search is theirs.
 void lookAtEnds(stddisk& disk, const SearchRegion& region, const resizer::SearchState& search);
 
-/// After a disk's last region: notes the RAIDs that have their mark at the end of a lost GPT's partition, where a quick
-/// search comes by only behind a volume. Under the finds of a newer table, the mark is what an older GPT has left.
-void lookIntoLostEntries(stddisk& disk, const std::vector<FoundPartition>& finds, const resizer::SearchState& search);
+/// After a disk's last region: notes the RAIDs that have their mark where partitions end, by a lost GPT, by the foreign
+/// volumes behind them or with the disk's last whole MiB. A quick search comes by there only behind a volume. Under the
+/// finds of a newer table, the mark is what an older one has left.
+void lookForRaidsAtEnds(stddisk& disk, const std::vector<FoundPartition>& finds, const resizer::SearchState& search);
 
 /// Notes the table of an image in front of a find, a second signature beside it, that of a RAID behind it. A find is
 /// never shown without them, so these few reads end even when the search is to stop.

@@ -334,7 +334,7 @@ bool undelete_class::searchStep() {
     const std::uint64_t disk = regions[region_].disk;
     const bool isLastOfDisk = region_ + 1 == regions.size() || regions[region_ + 1].disk != disk;
     stddisk* searched = isLastOfDisk && !lostDisks_.contains(disk) ? selectDisk(disk) : nullptr;
-    if (searched) lookIntoLostEntries(*searched, finds, state_);
+    if (searched && method == quick) lookForRaidsAtEnds(*searched, finds, state_);
     setupRegion(region_ + 1);
     weigh(disk);
   }
