@@ -1185,7 +1185,22 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::putBack, 0, {2}},
                         {Act::reactivate, 1}},
                        1,
-                       LdmVolumeState::Healthy}};
+                       LdmVolumeState::Healthy},
+                      // Disk 1 stays out for the other mirror.
+                      {"AMirrorOfWhichAMemberHasAPartWhileADiskOfTheOtherHalfIsMissing",
+                       4,
+                       {{Act::create, 1, {1, 4}, unit, LdmVolType::Striped},
+                        {Act::mirror, 1, {2, 3}},
+                        byOther({Act::create, 2, {3, 1}, unit, LdmVolType::Mirrored}),
+                        {Act::take, 0, {1}},
+                        {Act::take, 0, {2}},
+                        {Act::take, 0, {3}},
+                        {Act::create, 3, {4}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {1}},
+                        {Act::putBack, 0, {2}},
+                        {Act::create, 4, {4}, unit, LdmVolType::Simple}},
+                       1,
+                       LdmVolumeState::FailedRedundancy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

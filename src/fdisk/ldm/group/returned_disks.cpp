@@ -75,14 +75,24 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
         return isCurrent(piece) && disk && disk->diskType == LdmDiskType::Dynamic;
       };
-      // A column that was written without others is of no use without them, nor is a part of a mirror's half. Where a
-      // member has one, the volume can't stay out as a whole, and to keep its other disks out wouldn't save it.
+      // A column that was written without others is of no use without them, nor is a part of a mirror's half.
       const bool fitsAlone =
           isLoose || !needsOthers ||
           (hasParity(group.volumeTypeOf(volume)) ? lacking.size() < 2
-                                                 : std::ranges::any_of(pieces, isOnMember) ||
-                                                       std::ranges::any_of(group.records.childrenOf(volume), isWhole));
+                                                 : std::ranges::any_of(group.records.childrenOf(volume), isWhole));
       const bool canLackIt = !isLoose && group.hasSource(volume), isMixed = isLoose && group.mayBeMixed(volume);
+      // Where a member has a part of a mirror, this can't stay out as a whole, and its other disks may come back.
+      const bool isOnMembers = !hasParity(group.volumeTypeOf(volume)) && std::ranges::any_of(pieces, isOnMember);
+      // But once the disk is a member, a half of which only missing disks have the rest may be the newest, and no other
+      // is read. That doesn't keep out what was used apart: a store of another system would put it in doubt.
+      const auto hidesOthers = [&](const Vblk* piece, const DiskPast& past) {
+        const auto isStalled = [&](const Vblk* other) {
+          const LdmDisk* disk = group.findDiskByRid(other->as<SubdiskFields>()->DiskRID);
+          return disk && disk->diskType == LdmDiskType::Stalled && staysOut(other);
+        };
+        return canLackIt && !past.isOfOtherTime && !past.mayBeNewest &&
+               std::ranges::none_of(group.records.childrenOf(*group.records.parentOf(*piece)), isStalled);
+      };
       for (const Vblk* piece : pieces) {
         if (staysOut(piece)) continue;
         const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
@@ -92,7 +102,7 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         const bool hasNothing = group.records.waitsForData(*piece) || disk.past.lostPieces.contains(piece->rid);
         const bool isKnownToBeOld = !disk.past.mayBeOlderFor(guid) && hasNothing;
         const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
-                            : isCurrent(piece) ? fitsAlone
+                            : isCurrent(piece) ? fitsAlone || (isOnMembers && !hidesOthers(piece, disk.past))
                                                : canLackIt || isKnownToBeOld;
         if (!isKept) disks.erase(disk.diskRid);
       }
