@@ -67,16 +67,16 @@ static void bringDisksOf(Ldm::LdmDiskGroup& group, std::uint64_t volumeRid) {
   }
 }
 
-/// Whether disks that stay out have all whole halves of a mirror. They wouldn't learn that a new one is a copy of
-/// theirs.
-static bool isOnlyReadWhereItStaysOut(const Ldm::LdmDiskGroup& group, const Ldm::Vblk& volume) {
-  const auto isOnMember = [&](const Ldm::Vblk* piece) {
+/// Whether a mirror is only read because its disks stay out together. With a new half on another disk, nothing would
+/// tell any more that theirs are good.
+static bool needsDisksTogether(const Ldm::LdmDiskGroup& group, const Ldm::Vblk& volume) {
+  const auto isGoodAlone = [&](const Ldm::Vblk* piece) {
     const LdmDisk* disk = group.findDiskByRid(piece->as<Ldm::SubdiskFields>()->DiskRID);
-    return disk && disk->diskType == Ldm::LdmDiskType::Dynamic;
+    return disk && !disk->past.mayBeOlderFor(volume.as<Ldm::VolumeFields>()->GUID);
   };
   return hasMirrors(group.volumeTypeOf(volume)) && group.hasSource(volume) &&
          std::ranges::none_of(group.records.childrenOf(volume), [&](const Ldm::Vblk* half) {
-           return group.lostColumns(*half).empty() && std::ranges::all_of(group.records.childrenOf(*half), isOnMember);
+           return group.lostColumns(*half).empty() && std::ranges::all_of(group.records.childrenOf(*half), isGoodAlone);
          });
 }
 
@@ -245,7 +245,7 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
   if (isAsked(Keys::addMirror)) {
     Ldm::ldmTrace("ADD MIRROR");
     const SpaceRequests requests = space();
-    if (isOnlyReadWhereItStaysOut(group, *group.records.findRecordByRid(volumeRid))) {
+    if (needsDisksTogether(group, *group.records.findRecordByRid(volumeRid))) {
       throw Ldm::Error(ErrorCode::ldmDiskStalled);
     }
     return throwIfFailed(Ldm::AddMirror(group, volumeRid, requests));
