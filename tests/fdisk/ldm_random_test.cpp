@@ -328,20 +328,25 @@ TEST(GroupHistory, GoesOnWithADiskThatSharedAVolumeWithOneThatLeaves) {
   }
 }
 
+/// A volume has grown from disk 1 onto disk 2 while disk 3 was away. Disk 1 has come back to that one alone.
+History growApart() {
+  History history = History::of(3);
+  const Step steps[] = {{Act::create, 1, {1}, unit, LdmVolType::Simple},
+                        {Act::take, 0, {3}},
+                        {Act::grow, 1, {2}, 3 * unit},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {1}}};
+  for (const Step& step : steps) history.run(step);
+  return history;
+}
+
 TEST(GroupHistory, KeepsWhatAVolumeHadGrownByWhenItsFirstDiskCameBackToTheGroupAlone) {
   const Step others[] = {{Act::create, 3, {1}, unit, LdmVolType::Simple}, {Act::grow, 1, {1}, 2 * unit}};
   for (const Step& other : others) {
-    History history = History::of(3);
-    const std::vector<Step> steps = {{Act::create, 1, {1}, unit, LdmVolType::Simple},
-                                     {Act::take, 0, {3}},
-                                     {Act::grow, 1, {2}, 3 * unit},
-                                     {Act::write, 1},
-                                     {Act::swap},
-                                     {Act::create, 2, {3}, unit, LdmVolType::Simple},
-                                     {Act::putBack, 0, {1}},
-                                     other,
-                                     {Act::putBack, 0, {2}},
-                                     {Act::create, 4, {2}, unit, LdmVolType::Simple}};
+    History history = growApart();
+    const Step steps[] = {other, {Act::putBack, 0, {2}}, {Act::create, 4, {2}, unit, LdmVolType::Simple}};
     for (const Step& step : steps) history.run(step);
     const Marks::Place& made = *history.volumes.at(4).places.begin();
     for (const Marks::Place& place : history.volumes.at(1).places) {
@@ -371,18 +376,11 @@ TEST(GroupHistory, KeepsWhatAVolumeHadGrownByWhereItsDiskHadPartOfItBefore) {
 
 TEST(GroupHistory, GoesOnWithADiskOntoWhichAVolumeHadGrownWhileTheVolumesFirstDiskIsAwayAgain) {
   for (const bool isDeleted : {false, true}) {
-    History history = History::of(3);
-    const std::vector<Step> steps = {{Act::create, 1, {1}, unit, LdmVolType::Simple},
-                                     {Act::take, 0, {3}},
-                                     {Act::grow, 1, {2}, 3 * unit},
-                                     {Act::write, 1},
-                                     {Act::swap},
-                                     {Act::create, 2, {3}, unit, LdmVolType::Simple},
-                                     {Act::putBack, 0, {1}},
-                                     {Act::grow, 1, {1}, 2 * unit},
-                                     {Act::putBack, 0, {2}},
-                                     {Act::create, 3, {3}, unit, LdmVolType::Simple},
-                                     {Act::take, 0, {1}}};
+    History history = growApart();
+    const Step steps[] = {{Act::grow, 1, {1}, 2 * unit},
+                          {Act::putBack, 0, {2}},
+                          {Act::create, 3, {3}, unit, LdmVolType::Simple},
+                          {Act::take, 0, {1}}};
     for (const Step& step : steps) history.run(step);
     if (isDeleted) history.run({Act::remove, 1});
     history.run({Act::create, 4, {2}, unit, LdmVolType::Simple});
