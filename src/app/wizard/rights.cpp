@@ -16,6 +16,7 @@
 
 #include "app/wizard/recovery_texts.h"
 #include "common/escape_markup.h"
+#include "common/quote_for_shell.h"
 #include "texts/recovery.h"
 
 namespace {
@@ -45,13 +46,6 @@ class DisplayForRoot {
 
 std::string programPath() { return std::filesystem::read_symlink("/proc/self/exe"); }
 bool isInstalled(const std::string& program) { return program.starts_with("/usr/"); }
-
-/// As a shell reads it back.
-std::string quoteForShell(std::string path) {
-  if (path.find_first_of(" \t\"'\\$`&;()<>|*?[]#~!{}") == std::string::npos) return path;
-  for (std::size_t at = 0; (at = path.find('\'', at)) != std::string::npos; at += 4) path.replace(at, 1, "'\\''");
-  return '\'' + path + '\'';
-}
 
 Common::WString fillInProgram(TextId text) {
   const std::string program = programPath();

@@ -19,6 +19,7 @@
 #include "boot/starting/esp_fixer.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
+#include "common/quote_for_shell.h"
 #include "engine/model/gpt_copies.h"
 #include "engine/model/holders.h"
 #include "engine/model/lost_volumes.h"
@@ -118,11 +119,9 @@ std::optional<Room> findRoomForLoader(const DiskPtr& view) {
 Error adviseBiosBootPartition(const DiskPtr& disk) {
   const std::optional<Room> room = findRoomForLoader(disk);
   if (!room) return Common::ErrorRecord::createWide(BootError::advice, catalogueTexts[Text::noRoomForLoader]);
-  Common::WString device;
-  findDiskByNumber(engineNumberOf(disk->getIdentifier()))->getDeviceName(device);
-  return RestoreAnywhere::makeError(
-      BootError::advice, Text::makeRoomForLoader,
-      {std::to_string(room->first), std::to_string(room->first + room->count - 1), Common::toUtf8(device)});
+  const std::string path = quoteForShell(findDiskByNumber(engineNumberOf(disk->getIdentifier()))->getPath());
+  return RestoreAnywhere::makeError(BootError::advice, Text::makeRoomForLoader,
+                                    {std::to_string(room->first), std::to_string(room->first + room->count - 1), path});
 }
 
 }  // namespace

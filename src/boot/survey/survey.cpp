@@ -6,6 +6,7 @@
 #include "boot/survey/evidence_sources.h"
 #include "boot/views/finders.h"
 #include "boot/views/trace.h"
+#include "common/quote_for_shell.h"
 #include "engine/command_codes.h"
 #include "engine/model/model.h"
 #include "engine/queue/replay.h"
@@ -48,12 +49,11 @@ bool keepsEntriesOfLostGpt(const stddisk& disk) {
   return gpt && std::ranges::any_of(gpt->table->slots, &GptSlot::inUse);
 }
 
-/// Its device name, if so.
-Common::WString nameIfGptWasEmpty(const stddisk& disk) {
+/// Its path for a terminal, if so.
+Common::WString pathIfGptWasEmpty(const stddisk& disk) {
   const DiskLayout& saved = disk.getLayout(savedLayout);
-  Common::WString name;
-  if (saved.gpt() && saved.state.origin == TableOrigin::disk && !keepsEntriesOfLostGpt(disk)) disk.getDeviceName(name);
-  return name;
+  const bool wasEmpty = saved.gpt() && saved.state.origin == TableOrigin::disk && !keepsEntriesOfLostGpt(disk);
+  return wasEmpty ? Common::fromUtf8(quoteForShell(disk.getPath())) : Common::WString();
 }
 
 void tellEngine(const Evidence& evidence) {
@@ -84,8 +84,8 @@ void tellStopped(const std::vector<StoppedSystem>& stopped, Survey& survey) {
     const bool hasGpt = disk.getLayout().gpt() != nullptr;
     std::vector<Common::WString>& names = hasGpt ? survey.stoppedByGpt : survey.systems;
     if (hasGpt) {
-      const Common::WString device = nameIfGptWasEmpty(disk);
-      survey.diskWithEmptyGpt = names.empty() || survey.diskWithEmptyGpt == device ? device : Common::WString();
+      const Common::WString path = pathIfGptWasEmpty(disk);
+      survey.diskWithEmptyGpt = names.empty() || survey.diskWithEmptyGpt == path ? path : Common::WString();
     }
     if (std::ranges::count(names, system.name) == 0) names.push_back(system.name);
   }

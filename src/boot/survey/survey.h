@@ -9,7 +9,8 @@ struct Survey {
   std::vector<Common::WString> systems;  // the names of those that start from a queued partition
   /// Those that can't as they are: only a BIOS starts them, and their disk has or gets a GPT without a loader for that.
   std::vector<Common::WString> stoppedByGpt;
-  /// The one disk of all these, if its GPT was empty until now: somebody may have made that by mistake.
+  /// A terminal's path of the one disk of all these, if its GPT was empty until now: somebody may have made that by
+  /// mistake.
   Common::WString diskWithEmptyGpt;
   std::vector<Claim> claims;
   std::vector<Damage> damages;

@@ -32,7 +32,7 @@ disk_w::disk_w(VxDriveHandle drive, std::uint32_t number, Error& error) : drive_
                                    static_cast<std::uint8_t>(info.heads - 1), lastSector_);
   if (info.biosNumber) setBiosNumber(*info.biosNumber);
 
-  deviceName_ = info.path.substr(info.path.starts_with("/dev/") ? 5 : info.path.rfind('/') + 1);
+  path_ = info.path;
   setDiskModelText(*this, info.model);
   setDiskInterface(*this, info.bus, number - 1, 0, 0);
   readOnly = info.isReadOnly;
@@ -73,7 +73,7 @@ void disk_w::setBiosNumber(std::uint8_t number) {
 }
 
 bool disk_w::getDeviceName(Common::WString& name) const {
-  name = Common::fromUtf8(deviceName_);
+  name = Common::fromUtf8(path_.substr(path_.starts_with("/dev/") ? 5 : path_.rfind('/') + 1));
   return !name.empty();
 }
 

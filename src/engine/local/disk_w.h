@@ -16,6 +16,7 @@ class disk_w final : public local_disk {
   VxDrive* getNativeHandle() const { return drive_.get(); }
   std::uint32_t getSystemNumber() const override { return drive_ ? number_ : 0; }
   bool getDeviceName(Common::WString& name) const override;
+  std::string getPath() const override { return path_; }
   std::uint64_t getIdentity() const override { return identity_; }
 
   [[nodiscard]] Common::Error transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override;
@@ -46,7 +47,7 @@ class disk_w final : public local_disk {
 
   VxDriveHandle drive_;
   std::uint32_t number_;
-  std::string deviceName_;
+  std::string path_;
   std::uint64_t identity_ = 0;
   std::optional<Common::Guid> storageSpace_;  // that the disk is made from
 };

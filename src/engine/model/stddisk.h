@@ -119,6 +119,8 @@ class stddisk : public smart_op_disk {
   /// The system's name, such as "sda". False without one.
   virtual bool getDeviceName(Common::WString& name) const;
   bool hasDeviceName() const;
+  /// By which a terminal finds it: "/dev/sda", or the path of an image. Empty without one.
+  virtual std::string getPath() const { return {}; }
 
   DiskLayout& getLayout(unsigned index = currentLayout) const;
   holder* getRootHolder(unsigned layout = currentLayout) const { return getLayout(layout).root(); }

@@ -231,8 +231,8 @@ TEST(LoaderRoad, OnAGptTheLoaderOfABiosNeedsAPartitionFirstAndTheUserIsToldHowTo
     ASSERT_EQ(outcome.troubles.size(), 1u);
     const std::string advice = Common::toUtf8(outcome.troubles[0].text);
     EXPECT_THAT(advice, HasSubstr(room));
-    const std::size_t command = advice.find("sgdisk "), device = advice.find("/dev/", command);
-    runTool(advice.substr(command, device - command) + disk.path());
+    const std::size_t command = advice.find("sgdisk ");
+    runTool(advice.substr(command, advice.find('\n', command) - command));
     EXPECT_THAT(runTool("sgdisk -p " + disk.path()), HasSubstr("EF02"));
     EXPECT_THAT(runTool("sgdisk -v " + disk.path()), HasSubstr("No problems found"));
   }
