@@ -147,21 +147,26 @@ void addFormerVolume(const Surroundings& around, const std::vector<FoundPartitio
   if (last == volumes.end()) return;
   const bool mayLive = mayBeInUse(around, finds, *last);
   // By the last write: an image that was written to a partition has an old birth, too.
-  const auto wasUsedBefore = [&](const FoundPartition* f) {
-    return f->lastWrite + resizer::RaidUse::day < last->lastUse;
+  const auto isOlder = [&](const FoundPartition* f) {
+    return mayLive || f->lastWrite + resizer::RaidUse::day < last->lastUse;
   };
-  const auto isOlder = [&](const FoundPartition* f) { return mayLive || wasUsedBefore(f); };
   const auto tellsNoTime = [](const FoundPartition* f) { return f->lastWrite == 0; };
   const auto tellsOnlyFiles = [&](const FoundPartition* f) {  // old photos may be on a new stick
     const std::uint32_t type = f->details->fileSystem;
     return tellsNoTime(f) || resizer::IsFATFamily(type) || type == resizer::FSType::exFat;
   };
   // Making a volume erases the first copy of a GPT, and mostly the second one, too: what such a copy names is newer.
-  // Not so once a volume grew over it, which leaves it as it is. Then an older partition may tell.
+  // Not so once a volume grew over it, which leaves it as it is. Then an older partition may tell, unless a newer one
+  // has its place from there, too: old images are restored to new disks. The clock of a device may never have been set.
+  const resizer::RaidUse used{.last = last->lastUse};
   const auto isOlderInCopy = [&](const FoundPartition* f) {
-    return f->isCertain() && !tellsOnlyFiles(f) && wasUsedBefore(f) && isNamedByLostGpt(around, *f);
+    return f->isCertain() && !tellsOnlyFiles(f) && used.isNewerThan(f->lastWrite) && isNamedByLostGpt(around, *f);
   };
-  const bool isCopyNewer = !last->leavesGptCopy && std::ranges::none_of(finds, isOlderInCopy);
+  const auto isNewerInCopy = [&](const FoundPartition* f) {
+    return f->isCertain() && !tellsOnlyFiles(f) && used.isOlderThan(f->lastWrite) && fillsLostEntry(around, *f);
+  };
+  const bool isCopyNewer =
+      !last->leavesGptCopy && (std::ranges::none_of(finds, isOlderInCopy) || std::ranges::any_of(finds, isNewerInCopy));
   const auto isInNewerGpt = [&](const FoundPartition* f) {
     return isCopyNewer ? isNamedByLostGpt(around, *f) : isInLastTable(around, *f);
   };

@@ -35,6 +35,12 @@ static bool isFilledByFind(const Surroundings& around, const GptSlot& entry) {
          });
 }
 
+bool fillsLostEntry(const Surroundings& around, const FoundPartition& find) {
+  return std::ranges::any_of(around.oldEntries(), [&](const GptSlot& entry) {
+    return entry.first == find.start && isFilledByFind(around, entry);
+  });
+}
+
 /// Under any table the first partition begins at the same place, so without a length nothing there proves the entry,
 /// unless the find's own table had the first one elsewhere.
 static bool holdsForeignVolume(const Surroundings& around, const GptSlot& entry, const FoundPartition& find) {

@@ -7,6 +7,8 @@
 
 /// With all its length. The GPT may be older than the disk's last table.
 bool isNamedByLostGpt(const Surroundings& around, const FoundPartition& find);
+/// Whether it also ends where that says.
+bool fillsLostEntry(const Surroundings& around, const FoundPartition& find);
 /// Whether the disk's last table is a lost GPT that names the find.
 bool isInLastTable(const Surroundings& around, const FoundPartition& find);
 
