@@ -3,6 +3,7 @@
 #include "engine/model/ask_hook.h"
 #include "engine/model/stddisk.h"
 #include "engine/model/vol_handler.h"
+#include "resizer/foreign/lost_boot_record.h"
 #include "resizer/recognition.h"
 
 std::atomic<bool> deviceChangeFlag{false};
@@ -91,7 +92,8 @@ static bool recogniseWholeDisk(stddisk& disk) {
   place.candidates = resizer::allTypes;
   // One that is damaged, or newer than this program, is still somebody's.
   const std::uint32_t failure = resizer::ProbePartition(place).code();
-  return place.type != resizer::FSType::none && failure != resizer::ErrorCode::invalidPartitionSize;
+  return place.type != resizer::FSType::none && failure != resizer::ErrorCode::invalidPartitionSize &&
+         !resizer::hasPartitionInTables(place);
 }
 
 void installDiskModelHooks() {

@@ -545,7 +545,8 @@ std::uint64_t measureOwnVolume(Fdisk::SimpleDisk& disk) {
   volume.size = disk.lastSector() + 1;
   volume.candidates = allTypes;
   if (ProbePartition(volume).failed() || volume.type == FSType::none) return disk.lastSector() + 1;
-  return volume.type == FSType::linuxSwap || HasLostItsFolders(volume) ? 0 : volume.fileSystemSize;
+  const bool isGone = volume.type == FSType::linuxSwap || HasLostItsFolders(volume) || hasPartitionInTables(volume);
+  return isGone ? 0 : volume.fileSystemSize;
 }
 
 /// Of an image for a CD that was written to a stick: nothing else of it tells where it ends.

@@ -1,6 +1,7 @@
 #include "resizer/foreign/lost_boot_record.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <memory>
 #include <span>
@@ -227,9 +228,40 @@ std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::ui
 
 }  // namespace
 
+bool hasPartitionInTables(const GenericPartitionInfo& whole) {
+  constexpr std::size_t tableOfExFat = 80;
+  constexpr std::uint64_t firstOnOldDisks = 63;
+  constexpr std::uint16_t keepsOneTable = 0x80;
+  Fdisk::SimpleDisk& disk = *whole.drive;
+  const std::uint64_t size = disk.sectorSize(), mebibyte = (1 << 20) / size;
+  const std::string sector = readSectors(disk, 0, size);
+  Fat::BootSector boot;
+  if (sector.size() < sizeof boot) return false;
+  std::memcpy(&boot, sector.data(), sizeof boot);
+  std::uint64_t first = boot.reservedSectors.value(), count = 0;
+  if (whole.type == FSType::exFat) {
+    // Nobody need clear more than the first entries.
+    first = Common::ByteView(std::as_bytes(std::span(sector))).at<Fat::u32>(tableOfExFat)->value();
+    count = readSectors(disk, first * size, size).starts_with("\xF8\xFF\xFF\xFF") ? 0 : 1;
+  } else if (whole.type == FSType::fat32 && (boot.fat32.flags.value() & keepsOneTable) == 0) {
+    count = boot.tableCount * std::uint64_t{boot.fat32.tableSectors.value()};
+  } else if (whole.type == FSType::fat16) {
+    count = boot.tableCount * std::uint64_t{boot.shortTableSectors.value()};
+  }
+  return std::ranges::any_of(std::array{firstOnOldDisks, mebibyte}, [&](std::uint64_t start) {
+    if (start < first || start - first >= count || start > disk.lastSector()) return false;
+    GenericPartitionInfo volume;
+    volume.drive = &disk;
+    volume.start = start;
+    volume.size = disk.lastSector() + 1 - start;
+    volume.candidates = allTypes;
+    return ProbePartition(volume).ok() && volume.type != FSType::none && !HasLostItsFolders(volume);
+  });
+}
+
 std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk) {
   constexpr std::uint64_t usualFat32Copy = 6, usualReserved = 32;
-  // Most tools that put a table there leave a boot record in sector 0. A FAT16 has no other.
+  // sfdisk leaves the boot record in sector 0 when it puts a table there. A FAT16 has no other.
   const std::pair<std::uint32_t, std::uint64_t> copies[] = {{FSType::ntfs, disk.lastSector()},
                                                             {FSType::fat32, usualFat32Copy},
                                                             {FSType::exFat, exFatCopy},

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "fdisk/simple_disk.h"
+#include "resizer/partition_info.h"
 
 namespace resizer {
 
@@ -20,5 +21,9 @@ struct VolumeWithoutBootRecord {
 
 /// Nothing when its folders are lost, too, or it has no files and doesn't tell when it was used.
 std::optional<VolumeWithoutBootRecord> findVolumeWithoutBootRecord(Fdisk::SimpleDisk& disk);
+
+/// Whether a partition has taken the place of a FAT or exFAT that has its boot record in sector 0, where a table may
+/// leave it: it begins in the tables of that, which hold nothing else while the volume is in use.
+bool hasPartitionInTables(const GenericPartitionInfo& whole);
 
 }  // namespace resizer

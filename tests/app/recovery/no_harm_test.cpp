@@ -183,6 +183,8 @@ TEST(WholeDiskVolumes, AreNoFreeSpace) {
       {{labelled("mac")}, "Mac partitions"},
       {{labelled("pc98")}, "PC-98 partitions"},
       {{labelled("sun")}, "Sun partitions"},
+      // What it reserves in front of its tables isn't cleared.
+      {{volume(63, 100 * MiB, ntfs), shell("mformat -i $disk -F -T 409600 -h 255 -s 63 -c 1 -R 128 ::")}, ""},
       {{shell(ext4 + " -F -E nodiscard $disk; debugfs -w -R 'ssv feature_incompat 0x400002c2' $disk")}, ""},
   };
   for (const auto& [format, kind] : cases) {
@@ -964,6 +966,18 @@ const Case cases[] = {
      "gpt 1:1+9",
      std::nullopt,
      false},
+
+    // After a volume that had the whole disk and has left its boot record under the table.
+    {"OnesThatBeganInTheTablesOfAWholeDiskFat",
+     {at(0, 200, fat32), fileInFat(0, 1700000000), table("label: dos\\n1M,80M\\n81M,100M"), at(1, 80, ext4),
+      at(81, 100, ext4), deleted("2 1")},
+     "1+80 81+100",
+     "dos 1:1+80 2:81+100"},
+    {"OnesThatBeganWithTheTableOfAWholeDiskExFat",
+     {at(0, 200, exFat), fileInExFat(0), table("label: dos\\n1M,80M\\n81M,100M"), at(1, 80, ext4), at(81, 100, ext4),
+      deleted("2 1")},
+     "1+80 81+100",
+     "dos 1:1+80 2:81+100"},
 
     // Inside volumes of our own kinds that no search finds.
     {"FilesOfAWholeDiskExt4WithASignedFirstSector",
