@@ -109,6 +109,16 @@ bool isBehindRefsSuperblock(const GenericPartitionInfo& partition) {
   return page && field<little_uint64_buf_t>(*page, 0).value() == number;
 }
 
+/// Whether the record is itself a copy, by the FAT that it leads to from there. When mtools names a FAT32, it leaves a
+/// copy of the copy as far behind that.
+bool isCopyWithCopy(const GenericPartitionInfo& partition, const BootRecord& boot, std::uint64_t backup) {
+  if (partition.start < backup) return false;
+  GenericPartitionInfo volume = partition;
+  volume.start -= backup;
+  Reader own(partition), reader(volume);
+  return !hasFat(own, boot, FSType::fat32) && hasFat(reader, boot, FSType::fat32);
+}
+
 }  // namespace
 
 bool isStrayBootRecord(const GenericPartitionInfo& partition) {
@@ -122,7 +132,9 @@ bool isStrayBootRecord(const GenericPartitionInfo& partition) {
   if (!boot) return false;
   if (const std::uint64_t backup = boot->backupSector(type)) {
     const std::optional<BootRecord> copy = reader.bootRecord(backup);
-    if (copy && copy->system == boot->system && copy->isCopyOf(*boot)) return false;
+    if (copy && copy->system == boot->system && copy->isCopyOf(*boot)) {
+      return type == FSType::fat32 && isCopyWithCopy(partition, *boot, backup);
+    }
   }
   if (isFat) return !hasFat(reader, *boot, type);
   return type == FSType::ntfs ? !hasMft(reader, partition, *boot) : !hasExFat(reader, *boot, partition.sectorSize);
