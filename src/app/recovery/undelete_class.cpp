@@ -334,8 +334,11 @@ bool undelete_class::searchStep() {
     const std::uint64_t disk = regions[region_].disk;
     const bool isLastOfDisk = region_ + 1 == regions.size() || regions[region_ + 1].disk != disk;
     stddisk* searched = isLastOfDisk && !lostDisks_.contains(disk) ? selectDisk(disk) : nullptr;
-    if (searched && method == quick) lookForRaidsAtEnds(*searched, finds, state_);
-    setupRegion(region_ + 1);
+    if (searched && method == quick) {
+      const StoppableReads reads(searched, stopRequested_);
+      lookForRaidsAtEnds(*searched, finds, state_);
+    }
+    if (stopRequested_ == 0) setupRegion(region_ + 1);  // else the ends have their turn when the search goes on
     weigh(disk);
   }
   return stopRequested_ == 0;

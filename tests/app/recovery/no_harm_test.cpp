@@ -2744,6 +2744,26 @@ TEST(ReservedPartitions, ShowWhatLiesUnderThemOnceWhenTheSearchIsStoppedAndConti
   }
 }
 
+TEST(HalfMirrors, AreSeenAtTheirEndsWhenTheSearchIsStoppedThereAndContinued) {
+  DiskImage disk(diskSectors);
+  build(disk, {at(10, 20, oldExt4), emptyTable, raidMember(MiB, 198 * MiB, "0.90")});
+  setenv("SALVADEX_FAULTS", ("read at " + std::to_string(199 * MiB - 300) + " takes 1").c_str(), 1);
+  SearchedDisk search(disk.path(), undelete_class::quick, 0);
+  std::thread user([&] {
+    // The first read looks for what has the whole disk.
+    std::this_thread::sleep_for(std::chrono::milliseconds(1500));
+    search.requestStop();
+  });
+  while (search.searchStep()) {
+  }
+  user.join();
+  search.continueSearch();
+  while (search.searchStep()) {
+  }
+  setenv("SALVADEX_FAULTS", "", 1);
+  EXPECT_EQ(describe(search), "10+20(in Linux RAID) Linux RAID:1+198");
+}
+
 // Disks whose first sector can't be read.
 
 const std::string badSector = "read at 0 fails until written", badPhysicalSector = "read at 0-7 fails until written";
