@@ -1,6 +1,7 @@
 #include "fdisk/ldm/group/own_volumes.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "common/guid.h"
 #include "fdisk/ldm/group/compare_records.h"
@@ -140,24 +141,32 @@ bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const Subdis
   });
 }
 
-/// Whether the group knows the volume in another size, on the same disk alone.
+/// Whether the group knows the volume in another size or place, on the same disk alone.
 static bool hasNewSize(const LdmDiskGroup& group, const Records& resized, const Vblk& volume) {
   const auto& fields = *volume.as<VolumeFields>();
   const Vblk* known = group.findVolumeByGuid(fields.GUID);
   if (!known || group.volumeTypeOf(*known) != LdmVolType::Simple) return false;
+  const auto placesOf = [](const std::vector<const Vblk*>& pieces) {
+    std::set<std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>> places;
+    for (const Vblk* piece : pieces) {
+      const auto& place = *piece->as<SubdiskFields>();
+      places.emplace(place.VolOff, place.Start, place.Size);
+    }
+    return places;
+  };
   const std::vector<const Vblk*> before = group.records.piecesOf(*known), now = resized.piecesOf(volume);
-  return !before.empty() && known->as<VolumeFields>()->VolSize != fields.VolSize &&
-         before.front()->as<SubdiskFields>()->DiskRID == now.front()->as<SubdiskFields>()->DiskRID;
+  return !before.empty() && before.front()->as<SubdiskFields>()->DiskRID == now.front()->as<SubdiskFields>()->DiskRID &&
+         (known->as<VolumeFields>()->VolSize != fields.VolSize || placesOf(before) != placesOf(now));
 }
 
-bool canTakeNewSize(const LdmDiskGroup& group, const Records& resized, const Vblk& volume) {
-  if (!hasNewSize(group, resized, volume)) return false;
-  const std::vector<const Vblk*> before =
-      group.records.piecesOf(*group.findVolumeByGuid(volume.as<VolumeFields>()->GUID));
-  return std::ranges::none_of(resized.piecesOf(volume), [&](const Vblk* piece) {
-    return std::ranges::any_of(group.records, [&](const Vblk& record) {
-      return overlaps(record, *piece->as<SubdiskFields>()) && std::ranges::find(before, &record) == before.end();
-    });
+bool canTakeNewSizes(const LdmDiskGroup& group, const Records& resized) {
+  return std::ranges::all_of(resized, [&](const Vblk& volume) {
+    const bool isKnown = volume.kind() == VblkKind::Volume && group.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+    // Once it is deleted, nothing needs its room.
+    return !isKnown || (hasNewSize(group, resized, volume) &&
+                        std::ranges::none_of(resized.piecesOf(volume), [&](const Vblk* piece) {
+                          return isTaken(group, *piece->as<SubdiskFields>(), resized);
+                        }));
   });
 }
 
@@ -173,7 +182,10 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
   alone.records.add(*own.records.childrenOf(volume).front());
   for (const Vblk* piece : own.records.piecesOf(volume)) {
     Vblk here = *piece;
-    here.as<SubdiskFields>()->DiskRID = disk.diskRid;
+    auto& place = *here.as<SubdiskFields>();
+    place.DiskRID = disk.diskRid;
+    const auto isThere = [&](const Vblk& other) { return overlaps(other, place); };
+    if (std::ranges::any_of(alone.records, isThere) || std::ranges::any_of(past.resizedVolumes, isThere)) return;
     alone.records.add(std::move(here));
   }
   if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy || !hasNewSize(group, alone.records, volume)) return;
@@ -218,19 +230,29 @@ void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& ow
 }
 
 void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes) {
-  for (const Vblk& volume : resizedVolumes) {
-    if (volume.kind() != VblkKind::Volume || !canTakeNewSize(group, resizedVolumes, volume)) continue;
-    const auto& fields = *volume.as<VolumeFields>();
-    const std::uint64_t rid = group.findVolumeByGuid(fields.GUID)->rid, plexRid = plexesOf(group, rid).front();
-    for (const std::uint64_t piece : subdisksOf(group, plexRid)) group.records.deleteRecordByRid(piece);
+  if (!canTakeNewSizes(group, resizedVolumes)) return;
+  const auto forEach = [&](auto&& work) {
+    for (const Vblk& volume : resizedVolumes) {
+      const auto* fields = volume.as<VolumeFields>();
+      if (const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr) work(volume, known->rid);
+    }
+  };
+  // First, for one may have room that another has given up.
+  forEach([&](const Vblk&, std::uint64_t rid) {
+    for (const std::uint64_t piece : subdisksOf(group, plexesOf(group, rid).front())) {
+      group.records.deleteRecordByRid(piece);
+    }
+  });
+  forEach([&](const Vblk& volume, std::uint64_t rid) {
+    const std::uint64_t plexRid = plexesOf(group, rid).front();
     for (const Vblk* piece : resizedVolumes.piecesOf(volume)) {
       const auto& place = *piece->as<SubdiskFields>();
       const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
       addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
     }
-    group.records.fieldsOf<VolumeFields>(rid)->VolSize = fields.VolSize;
+    group.records.fieldsOf<VolumeFields>(rid)->VolSize = volume.as<VolumeFields>()->VolSize;
     for (const std::uint64_t changed : {plexRid, rid}) stampRecord(group, changed);
-  }
+  });
 }
 
 void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {

@@ -13,14 +13,14 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes);
 /// Whether the group has a piece of a volume there, other than of those that will have another size.
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place, const Records& resized = {});
 
-/// Keeps the records of a volume that lies on the disk alone, and has another size there than the group knows. The disk
-/// has it as it is, for nobody has written it without the disk.
+/// Keeps the records of a volume that lies on the disk alone, and has another size or place there than the group knows.
+/// The disk has it as it is, for nobody has written it without the disk.
 void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
                  DiskPast& past);
-/// The group learns how large they are by now.
+/// The group learns how large they are by now, if all have room.
 void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes);
-/// Whether the group still knows the volume in another size, and has nothing else in its room.
-bool canTakeNewSize(const LdmDiskGroup& group, const Records& resized, const Vblk& volume);
+/// Whether the group has nothing else in their room, so that each can be as it is on its disk.
+bool canTakeNewSizes(const LdmDiskGroup& group, const Records& resizedVolumes);
 
 /// Keeps what the disk has of a volume whose other disks are there in an older state only. It becomes a volume of its
 /// own that can't be read, so that nothing else gets its room before somebody deletes it.

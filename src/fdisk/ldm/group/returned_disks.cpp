@@ -41,14 +41,7 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece, resized);
         return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
       };
-      const auto hasNoRoom = [&](const Vblk& record) {
-        if (record.kind() != VblkKind::Volume || canTakeNewSize(group, resized, record)) return false;
-        // Once the volume is deleted, nothing needs its room.
-        const auto isInUse = [&](const Vblk* piece) { return isTaken(group, *piece->as<SubdiskFields>()); };
-        return group.findVolumeByGuid(record.as<VolumeFields>()->GUID) ||
-               std::ranges::any_of(resized.piecesOf(record), isInUse);
-      };
-      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || std::ranges::any_of(resized, hasNoRoom)) {
+      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || !canTakeNewSizes(group, resized)) {
         disks.erase(rid);
       }
     }
