@@ -177,7 +177,6 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
   const std::size_t pieces = past.resizedVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
   if (pieces > mostPieces || own.records.volumeTypeOf(volume) != LdmVolType::Simple) return;
   LdmDiskGroup alone;
-  alone.disks = {disk};
   alone.records.add(volume);
   alone.records.add(*own.records.childrenOf(volume).front());
   for (const Vblk* piece : own.records.piecesOf(volume)) {
@@ -188,7 +187,10 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
     if (std::ranges::any_of(alone.records, isThere) || std::ranges::any_of(past.resizedVolumes, isThere)) return;
     alone.records.add(std::move(here));
   }
-  if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy || !hasNewSize(group, alone.records, volume)) return;
+  if (!hasNewSize(group, alone.records, volume)) return;
+  alone.disks = {disk};
+  alone.disks.front().past = {};  // it is looked at a second time where it has volumes with unknown disks
+  if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy) return;
   for (const Vblk& record : alone.records) past.resizedVolumes.add(record);
 }
 
