@@ -27,8 +27,8 @@ bool haveNewVolume(const Records& records, const Database& own, const Vblk& volu
          });
 }
 
-/// Whether these records come from the last store of this database: they still have some that were changed in it, and
-/// all if nothing came after it. That tells of stores by other systems, too, which don't note who was there.
+}  // namespace
+
 bool comeFrom(const Database& own, const Records& records, const Vmdb& vmdb) {
   const std::uint64_t last = own.vmdb.committedLogId.value();
   const bool isNewest = vmdb.committedLogId.value() == last;
@@ -57,6 +57,8 @@ bool comeFrom(const Database& own, const Records& records, const Vmdb& vmdb) {
            return isOfStore(record) && !own.records.findRecordByRid(record.rid);
          });
 }
+
+namespace {
 
 bool hasColumn(const Database& own) {
   return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* piece) {

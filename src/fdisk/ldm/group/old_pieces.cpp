@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "fdisk/ldm/group/compare_records.h"
+#include "fdisk/ldm/group/disk_past.h"
 
 namespace Fdisk::Ldm {
 
@@ -105,6 +106,12 @@ bool haveHeardOf(const Records& records, const Database& other, const Vblk& volu
   });
 }
 
+/// A copy of the disk has the same GUID.
+bool isOfDisk(const Database& database, const LdmDisk& disk) {
+  return database.privHead.diskGuid.text() == disk.diskGuid &&
+         database.vmdb.timestamp.value() == disk.heads.vmdb.timestamp.value();
+}
+
 /// Disks that should have been in this database's last store, and whose own say nothing of it: copies may have been
 /// there in their place.
 std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const Database& own,
@@ -116,9 +123,7 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
     const Vblk* then = disk.isUsable() && disk.diskRid != 0 ? own.records.findDiskByGuid(disk.diskGuid) : nullptr;
     if (last == 0 || !then || then->as<DiskFields>()->LogId != last) continue;
     const bool hadIt = std::ranges::any_of(databases, [&](const Database* each) {
-      const bool isOfDisk = each->privHead.diskGuid.text() == disk.diskGuid &&
-                            each->vmdb.timestamp.value() == disk.heads.vmdb.timestamp.value();
-      if (!isOfDisk) return false;
+      if (!isOfDisk(*each, disk)) return false;
       // Of a disk that stays out, noteMembers (store_marks) leaves one less than that store.
       const Vblk* known = each->records.findDiskByGuid(own.privHead.diskGuid.text());
       const bool wasLeftOut = ofMirrors && known && known->as<DiskFields>()->LogId + 1 == last;
@@ -147,6 +152,15 @@ std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, c
     if (there && lastChangeOf(own.records, *there) > lastChangeOf(group.records, *piece)) older.insert(piece->rid);
   }
   return isOwnGood ? beside : older;
+}
+
+/// Whether this database has the last store of the other one, whose disk wasn't used since then.
+bool hasLastStoreOf(const Database& own, const Database& other) {
+  const Vblk *disk = other.ownDisk(), *known = own.records.findDiskByGuid(other.privHead.diskGuid.text());
+  if (!disk || !known) return false;
+  return other.records.tellDisksOf(other.vmdb.committedLogId.value())
+             ? known->as<DiskFields>()->LogId >= disk->as<DiskFields>()->LogId
+             : comeFrom(other, own.records, own.vmdb);
 }
 
 /// Whether disks that are missing may have gone on alone with the volume, as these records know it.
@@ -239,9 +253,16 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     // A half that was made since then is a copy of a good one, if the group already knew which of the others are old.
     const bool knowsOthers = hasOld || hasGood;
     if (!agrees || !knowsOthers) doubted.merge(newer);
-    // Where the group has none of the good ones, they come back as a volume of their own. Where there are none at all,
-    // what others still take for good is old, too.
-    if (hasGood || hadOnlyOld) old.merge(doubted);
+    // Where there are no good ones at all, what others still take for good is old, too. Where the group has none of
+    // them, they come back as a volume of their own, and only what wasn't used since is old.
+    const auto mayBeNewer = [&](std::uint64_t piece) {
+      const LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(piece)->DiskRID);
+      return !disk || std::ranges::none_of(others, [&](const Database* other) {
+        return isOfDisk(*other, *disk) && hasLastStoreOf(own, *other);
+      });
+    };
+    if (!hasGood && !hadOnlyOld) std::erase_if(doubted, mayBeNewer);
+    old.merge(doubted);
   }
   return old;
 }
