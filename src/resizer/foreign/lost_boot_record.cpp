@@ -12,6 +12,7 @@
 
 #include "common/byte_view.h"
 #include "common/rounding.h"
+#include "fdisk/buffer.h"
 #include "resizer/fat/layout.h"
 #include "resizer/file_finder.h"
 #include "resizer/foreign/read_sectors.h"
@@ -240,9 +241,11 @@ bool hasPartitionInTables(const GenericPartitionInfo& whole) {
   std::memcpy(&boot, sector.data(), sizeof boot);
   std::uint64_t first = boot.reservedSectors.value(), count = 0;
   if (whole.type == FSType::exFat) {
-    // Nobody need clear more than the first entries.
+    // Nobody need clear more than the first entries. Where these can't be read, the volume may be in use.
     first = Common::ByteView(std::as_bytes(std::span(sector))).at<Fat::u32>(tableOfExFat)->value();
-    count = readSectors(disk, first * size, size).starts_with("\xF8\xFF\xFF\xFF") ? 0 : 1;
+    Fdisk::AlignedBuffer table(size);
+    const bool isRead = first <= disk.lastSector() && disk.readExactly(first, table.data(), 1).ok();
+    count = isRead && std::memcmp(table.data(), "\xF8\xFF\xFF\xFF", 4) != 0 ? 1 : 0;
   } else if (whole.type == FSType::fat32 && (boot.fat32.flags.value() & keepsOneTable) == 0) {
     count = boot.tableCount * std::uint64_t{boot.fat32.tableSectors.value()};
   } else if (whole.type == FSType::fat16) {

@@ -198,6 +198,19 @@ TEST(WholeDiskVolumes, AreNoFreeSpace) {
   }
 }
 
+// A system that formats the disk need not clear the rest of the table.
+TEST(WholeDiskVolumes, AreNoFreeSpaceWhenAnExFatsFirstEntriesAreUnreadableInFrontOfRemains) {
+  DiskImage disk(diskSectors);
+  build(disk, {at(0, 200, exFat)});
+  const std::vector<std::byte> firstEntries = disk.sector(MiB);
+  build(disk, {at(1, 80, swap)});
+  disk.setSector(MiB, firstEntries);
+  setenv("SALVADEX_FAULTS", "read at 2048 fails until written", 1);
+  const SearchedDisk search(disk.path(), undelete_class::quick);
+  setenv("SALVADEX_FAULTS", "", 1);
+  EXPECT_TRUE(search.regions.empty());
+}
+
 TEST(WholeDiskVolumes, AreLeftToWhoeverHoldsThem) {
   SKIP_WITHOUT_LOOP_DEVICES();
   const LoopDevice device(32 << 20);
