@@ -1,6 +1,7 @@
 #include "fdisk/ldm/group/old_pieces.h"
 
 #include <algorithm>
+#include <map>
 
 #include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/disk_past.h"
@@ -207,6 +208,13 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
     return diskThere ? findPiece(own.records, *diskThere, group.records, place) : nullptr;
   };
+  const auto mayBeUsedSince = [&](std::uint64_t diskRid) {
+    const LdmDisk* disk = group.findDiskByRid(diskRid);
+    return !disk || std::ranges::none_of(others, [&](const Database* other) {
+      return isOfDisk(*other, *disk) && hasLastStoreOf(own, *other);
+    });
+  };
+  std::map<std::uint64_t, bool> usedSince;  // kept, for a hostile database may ask for each of thousands of pieces
   std::set<std::uint64_t> old;
   for (const Vblk& volume : own.records) {
     const auto* fields = volume.as<VolumeFields>();
@@ -256,10 +264,10 @@ std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& o
     // Where there are no good ones at all, what others still take for good is old, too. Where the group has none of
     // them, they come back as a volume of their own, and only what wasn't used since is old.
     const auto mayBeNewer = [&](std::uint64_t piece) {
-      const LdmDisk* disk = group.findDiskByRid(group.records.fieldsOf<SubdiskFields>(piece)->DiskRID);
-      return !disk || std::ranges::none_of(others, [&](const Database* other) {
-        return isOfDisk(*other, *disk) && hasLastStoreOf(own, *other);
-      });
+      const std::uint64_t diskRid = group.records.fieldsOf<SubdiskFields>(piece)->DiskRID;
+      const auto [answer, isNew] = usedSince.try_emplace(diskRid, true);
+      if (isNew) answer->second = mayBeUsedSince(diskRid);
+      return answer->second;
     };
     if (!hasGood && !hadOnlyOld) std::erase_if(doubted, mayBeNewer);
     old.merge(doubted);
