@@ -1428,4 +1428,55 @@ TEST(GroupHistory, ShowsNoMoreOfAVolumeOnItsDiskAloneThoughThePowerWentWhileItSh
   EXPECT_EQ(sizes, (std::set{unit, 2 * unit}));
 }
 
+TEST(GroupHistory, GivesAVolumeTheSizeThatItGotOnAllItsDisksWithoutTheRestOfTheGroup) {
+  const std::tuple<LdmVolType, std::uint64_t, std::uint64_t> sizes[] = {{LdmVolType::Mirrored, unit, 2 * unit},
+                                                                        {LdmVolType::Mirrored, 2 * unit, unit},
+                                                                        {LdmVolType::Spanned, 6 * unit, 8 * unit},
+                                                                        {LdmVolType::Striped, 2 * unit, unit}};
+  for (const auto& [type, before, now] : sizes) {
+    History history = History::of(3);
+    const std::vector<Step> steps = {{Act::create, 1, {1, 2}, before, type},
+                                     {Act::take, 0, {3}},
+                                     {now > before ? Act::grow : Act::shrink, 1, {1, 2}, now},
+                                     {Act::write, 1},
+                                     {Act::swap},
+                                     {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {1}},
+                                     {Act::putBack, 0, {2}}};
+    for (const Step& step : steps) history.run(step);
+    EXPECT_EQ(history.shown.at(1).size, now) << history.story;
+    EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+    history.run({Act::create, 3, {1}, unit, LdmVolType::Simple});
+    EXPECT_TRUE(history.shown.contains(3)) << history.story;
+  }
+}
+
+TEST(GroupHistory, KeepsWhatAMirrorHasGrownByWhereOneOfItsDisksWasAwayAfterwards) {
+  for (const bool isBack : {false, true}) {
+    History history = History::of(3);
+    const std::vector<Step> steps = {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                                     {Act::take, 0, {3}},
+                                     {Act::grow, 1, {1, 2}, 2 * unit},
+                                     {Act::take, 0, {2}},
+                                     {Act::write, 1},
+                                     {Act::swap},
+                                     {Act::take, 0, {2}},
+                                     {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {1}}};
+    for (const Step& step : steps) history.run(step);
+    if (isBack) history.run({Act::putBack, 0, {2}});
+    history.run({Act::unmirror, 1, {isBack ? 2U : 0U}});
+    EXPECT_EQ(history.shown.at(1).volumeType, LdmVolType::Mirrored) << history.story;
+    // Deleted without its disks, it comes back as they have it.
+    const std::vector<Step> wayOut = {{Act::take, 0, {1}},
+                                      {Act::take, 0, {2}},
+                                      {Act::remove, 1},
+                                      {Act::putBack, 0, {1}},
+                                      {Act::create, 3, {1}, unit, LdmVolType::Simple}};
+    for (const Step& step : wayOut) history.run(step);
+    ASSERT_TRUE(history.shown.contains(1)) << history.story;
+    EXPECT_EQ(history.shown.at(1).size, 2 * unit) << history.story;
+  }
+}
+
 }  // namespace

@@ -233,6 +233,11 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
   }
   if (isAsked(Keys::removeMirror)) {
     Ldm::ldmTrace("REMOVE MIRROR");
+    // Disks that don't agree on a new size stay out. They couldn't keep what the volume has grown by there.
+    const auto hasItsOwn = [&](const LdmDisk& disk) {
+      return group.plexNumberOnDisk(volume, disk.diskRid) != 0 && disk.past.crowdedVolumes.contains(fields.GUID);
+    };
+    if (std::ranges::any_of(group.disks, hasItsOwn)) throw Ldm::Error(ErrorCode::ldmDiskStalled);
     const Ldm::Vblk* plex = group.findPlexByNumber(volume, parameters.getRequired(Keys::plexIndex));
     if (!plex) throw Ldm::Error(ErrorCode::noPlexOfNumber);
     return throwIfFailed(Ldm::RemoveMirror(group, volumeRid, plex->rid));

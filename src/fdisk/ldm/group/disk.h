@@ -69,7 +69,8 @@ struct DiskPast {
   std::set<RecordGuid> crowdedVolumes;
   /// Mirrors of which it says itself that its own half is old, and the group's good.
   std::set<RecordGuid> olderHalves;
-  /// Volumes that lie on this disk alone, for the group as well, and have another size or place there: likewise.
+  /// Volumes that have another size or place there, and lie on this disk alone, or on others with the same last store:
+  /// likewise. The group knows them on the same disks.
   Records resizedVolumes;
   /// Not all that it has of its own can be taken from ownVolumes: something else lies in the place of a volume by now,
   /// another disk of it isn't the group's or knows this one from a later time, or nobody knows what the disk has.

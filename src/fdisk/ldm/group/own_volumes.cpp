@@ -141,33 +141,63 @@ bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const Subdis
   });
 }
 
-/// Whether the group knows the volume in another size or place, on the same disk alone.
+/// Whether the group has the same copies of the volume on the same disks, in whatever size.
+static bool isKnownThere(const LdmDiskGroup& group, const Records& resized, const Vblk& volume) {
+  const Vblk* known = group.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+  const LdmVolType type = resized.volumeTypeOf(volume);
+  if (!known || group.volumeTypeOf(*known) != type) return false;
+  const auto disksOf = [](const std::vector<const Vblk*>& pieces) {
+    std::set<std::uint64_t> disks;
+    for (const Vblk* piece : pieces) disks.insert(piece->as<SubdiskFields>()->DiskRID);
+    return disks;
+  };
+  const auto isSame = [&](const Vblk* before, const Vblk* now) {
+    const auto &then = *before->as<PlexFields>(), &plex = *now->as<PlexFields>();
+    return type == LdmVolType::Simple ||
+           (before->rid == now->rid && then.StripeSiz == plex.StripeSiz && then.NumCol == plex.NumCol);
+  };
+  return disksOf(group.records.piecesOf(*known)) == disksOf(resized.piecesOf(volume)) &&
+         std::ranges::equal(group.records.childrenOf(*known), resized.childrenOf(volume), isSame);
+}
+
+/// Whether it has another size or place there than the group knows.
 static bool hasNewSize(const LdmDiskGroup& group, const Records& resized, const Vblk& volume) {
   const auto& fields = *volume.as<VolumeFields>();
-  const Vblk* known = group.findVolumeByGuid(fields.GUID);
-  if (!known || group.volumeTypeOf(*known) != LdmVolType::Simple) return false;
+  const Vblk& known = *group.findVolumeByGuid(fields.GUID);
   const auto placesOf = [](const std::vector<const Vblk*>& pieces) {
-    std::set<std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>> places;
+    std::set<std::tuple<std::uint64_t, std::uint64_t, std::uint64_t, std::uint64_t>> places;
     for (const Vblk* piece : pieces) {
       const auto& place = *piece->as<SubdiskFields>();
-      places.emplace(place.VolOff, place.Start, place.Size);
+      places.emplace(place.DiskRID, place.VolOff, place.Start, place.Size);
     }
     return places;
   };
-  const std::vector<const Vblk*> before = group.records.piecesOf(*known), now = resized.piecesOf(volume);
-  return !before.empty() && before.front()->as<SubdiskFields>()->DiskRID == now.front()->as<SubdiskFields>()->DiskRID &&
-         (known->as<VolumeFields>()->VolSize != fields.VolSize || placesOf(before) != placesOf(now));
+  return known.as<VolumeFields>()->VolSize != fields.VolSize ||
+         placesOf(group.records.piecesOf(known)) != placesOf(resized.piecesOf(volume));
 }
 
 bool canTakeNewSizes(const LdmDiskGroup& group, const Records& resized) {
   return std::ranges::all_of(resized, [&](const Vblk& volume) {
     const bool isKnown = volume.kind() == VblkKind::Volume && group.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
     // Once it is deleted, nothing needs its room.
-    return !isKnown || (hasNewSize(group, resized, volume) &&
+    return !isKnown || (isKnownThere(group, resized, volume) &&
                         std::ranges::none_of(resized.piecesOf(volume), [&](const Vblk* piece) {
                           return isTaken(group, *piece->as<SubdiskFields>(), resized);
                         }));
   });
+}
+
+/// The group's disk on which this one's own database has the piece. Null for another disk, unless the last store of
+/// both was the same, and neither may be a copy.
+static const LdmDisk* findDiskOf(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own,
+                                 const SubdiskFields& place, const DiskPast& past) {
+  if (place.DiskRID == own.ownDisk()->rid) return &disk;
+  const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
+  const auto other = std::ranges::find_if(group.disks, [&](const LdmDisk& each) {
+    return of && each.diskRid != 0 && each.diskGuid == of->DiskGuid.text && each.diskType == LdmDiskType::Stalled &&
+           each.lastStore == disk.lastStore && !each.hasCopy && !each.mayBeInRaid;
+  });
+  return other != group.disks.end() && past.mayBeNewest && !past.mayBeOlder ? &*other : nullptr;
 }
 
 void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
@@ -175,22 +205,30 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
   // The size becomes the group's without being asked for, and mustn't fill its database.
   constexpr std::size_t mostPieces = 256;
   const std::size_t pieces = past.resizedVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
-  if (pieces > mostPieces || own.records.volumeTypeOf(volume) != LdmVolType::Simple) return;
+  if (pieces > mostPieces || hasParity(own.records.volumeTypeOf(volume))) return;
   LdmDiskGroup alone;
   alone.records.add(volume);
-  alone.records.add(*own.records.childrenOf(volume).front());
+  for (const Vblk* plex : own.records.childrenOf(volume)) alone.records.add(*plex);
+  std::set<const LdmDisk*> disks;
   for (const Vblk* piece : own.records.piecesOf(volume)) {
     Vblk here = *piece;
     auto& place = *here.as<SubdiskFields>();
-    place.DiskRID = disk.diskRid;
+    const LdmDisk* on = findDiskOf(group, disk, own, place, past);
+    if (!on) return;
+    place.DiskRID = on->diskRid;
     const auto isThere = [&](const Vblk& other) { return overlaps(other, place); };
     if (std::ranges::any_of(alone.records, isThere) || std::ranges::any_of(past.resizedVolumes, isThere)) return;
     alone.records.add(std::move(here));
+    disks.insert(on);
   }
-  if (!hasNewSize(group, alone.records, volume)) return;
-  alone.disks = {disk};
-  alone.disks.front().past = {};  // it is looked at a second time where it has volumes with unknown disks
-  if (alone.GetVolumeState(volume) != LdmVolumeState::Healthy) return;
+  if (!isKnownThere(group, alone.records, volume) || !hasNewSize(group, alone.records, volume)) return;
+  for (const LdmDisk* each : disks) {
+    alone.disks.push_back(*each);
+    alone.disks.back().past = {};  // it is looked at a second time where it has volumes with unknown disks
+  }
+  const bool isGood =
+      alone.isRedundant(volume) ? alone.hasSource(volume) : alone.GetVolumeState(volume) == LdmVolumeState::Healthy;
+  if (!isGood) return;
   for (const Vblk& record : alone.records) past.resizedVolumes.add(record);
 }
 
@@ -241,19 +279,27 @@ void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes) {
   };
   // First, for one may have room that another has given up.
   forEach([&](const Vblk&, std::uint64_t rid) {
-    for (const std::uint64_t piece : subdisksOf(group, plexesOf(group, rid).front())) {
-      group.records.deleteRecordByRid(piece);
+    for (const std::uint64_t plexRid : plexesOf(group, rid)) {
+      for (const std::uint64_t piece : subdisksOf(group, plexRid)) group.records.deleteRecordByRid(piece);
     }
   });
   forEach([&](const Vblk& volume, std::uint64_t rid) {
-    const std::uint64_t plexRid = plexesOf(group, rid).front();
-    for (const Vblk* piece : resizedVolumes.piecesOf(volume)) {
-      const auto& place = *piece->as<SubdiskFields>();
-      const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
-      addSubdisk(group, plexRid, disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+    const std::vector<const Vblk*> plexes = resizedVolumes.childrenOf(volume);
+    const std::vector<std::uint64_t> known = plexesOf(group, rid);
+    for (std::size_t i = 0; i < known.size(); ++i) {
+      for (const Vblk* piece : resizedVolumes.childrenOf(*plexes[i])) {
+        const auto& place = *piece->as<SubdiskFields>();
+        const LdmDisk& disk = *group.findDiskByRid(place.DiskRID);
+        const std::uint64_t added =
+            addSubdisk(group, known[i], disk, {disk.pubStart() + place.Start, place.Size}, place.PlexIdx, place.VolOff);
+        group.records.fieldsOf<SubdiskFields>(added)->Flags = place.Flags;
+      }
+      // They know which half is old, too.
+      group.records.fieldsOf<PlexFields>(known[i])->PlxFlags = plexes[i]->as<PlexFields>()->PlxFlags;
+      stampRecord(group, known[i]);
     }
     group.records.fieldsOf<VolumeFields>(rid)->VolSize = volume.as<VolumeFields>()->VolSize;
-    for (const std::uint64_t changed : {plexRid, rid}) stampRecord(group, changed);
+    stampRecord(group, rid);
   });
 }
 

@@ -13,8 +13,8 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes);
 /// Whether the group has a piece of a volume there, other than of those that will have another size.
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place, const Records& resized = {});
 
-/// Keeps the records of a volume that lies on the disk alone, and has another size or place there than the group knows.
-/// The disk has it as it is, for nobody has written it without the disk.
+/// Keeps the records of a volume that has another size or place on the disk than the group knows, and lies on no others
+/// but such as were used together with it to the end. They have it as it is, for nobody has written it without them.
 void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
                  DiskPast& past);
 /// The group learns how large they are by now, if all have room.

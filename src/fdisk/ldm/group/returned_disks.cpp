@@ -41,7 +41,14 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece, resized);
         return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
       };
-      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || !canTakeNewSizes(group, resized)) {
+      const auto lacksOther = [&](const Vblk& record) {
+        const auto* piece = record.as<SubdiskFields>();
+        return piece && piece->DiskRID != rid &&
+               !(disks.contains(piece->DiskRID) &&
+                 hasSame(group.findDiskByRid(piece->DiskRID)->past.resizedVolumes, record, resized));
+      };
+      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || std::ranges::any_of(resized, lacksOther) ||
+          !canTakeNewSizes(group, resized)) {
         disks.erase(rid);
       }
     }
@@ -152,8 +159,9 @@ bool staysOutForOwnVolumes(LdmDiskGroup group, std::set<std::uint64_t> known, st
 }  // namespace
 
 void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
-  markOldPieces(group, diskRids);
+  // First, for the pieces that a mirror has lost by shrinking don't make it old.
   for (const std::uint64_t rid : diskRids) adoptNewSizes(group, group.findDiskByRid(rid)->past.resizedVolumes);
+  markOldPieces(group, diskRids);
   // Their own volumes come after that, for they are as old or as new as the disks say.
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
   for (const std::uint64_t rid : diskRids) {
