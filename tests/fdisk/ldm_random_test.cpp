@@ -1376,16 +1376,22 @@ TEST(GroupHistory, KeepsWhatAVolumeGotWhileThePowerWentASecondTime) {
 
 TEST(GroupHistory, GivesAVolumeTheSizeThatItHasInTheImageFromWhichItsDiskWasWrittenBack) {
   for (const std::uint64_t size : {unit, 2 * unit}) {
-    History history = History::of(2);
-    const std::vector<Step> steps = {{Act::create, 1, {2}, size, LdmVolType::Simple},
-                                     {Act::keep, 0, {2}},
-                                     {size == unit ? Act::grow : Act::shrink, 1, {2}, 3 * unit - size},
-                                     {Act::create, 2, {2}, unit, LdmVolType::Simple},
-                                     {Act::restore, 0, {2}},
-                                     {Act::remove, 2}};
-    for (const Step& step : steps) history.run(step);
-    EXPECT_EQ(history.shown.at(1).size, size) << history.story;
-    EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+    for (const bool wasMirror : {false, true}) {
+      History history = History::of(2);
+      std::vector<Step> steps = {{Act::create, 1, {2}, size, LdmVolType::Simple},
+                                 {Act::keep, 0, {2}},
+                                 {size == unit ? Act::grow : Act::shrink, 1, {2}, 3 * unit - size},
+                                 {Act::create, 2, {2}, unit, LdmVolType::Simple},
+                                 {Act::restore, 0, {2}},
+                                 {Act::remove, 2}};
+      if (wasMirror) {
+        steps.insert(steps.begin() + 1, {Act::mirror, 1, {1}});
+        steps.insert(steps.begin() + 3, {Act::unmirror, 1, {1}});
+      }
+      for (const Step& step : steps) history.run(step);
+      EXPECT_EQ(history.shown.at(1).size, size) << history.story;
+      EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+    }
   }
 }
 

@@ -495,7 +495,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const Vblk* plex = own.records.parentOf(*piece);
     const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
     if (isOnlyAway || !volume || disk.diskRid == 0 || !seen.insert(plex->rid).second) continue;
-    noteNewSize(group, disk, own, *volume, past);
+    noteNewSize(group, disk, own, *plex, past);
   }
   seen.clear();
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {

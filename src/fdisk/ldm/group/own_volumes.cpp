@@ -200,17 +200,28 @@ static const LdmDisk* findDiskOf(const LdmDiskGroup& group, const LdmDisk& disk,
   return other != group.disks.end() && past.mayBeNewest && !past.mayBeOlder ? &*other : nullptr;
 }
 
-void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& volume,
+void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,
                  DiskPast& past) {
   // The size becomes the group's without being asked for, and mustn't fill its database.
   constexpr std::size_t mostPieces = 256;
+  const Vblk& volume = *own.records.parentOf(plex);
+  const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
+  const Vblk* known = group.findVolumeByGuid(guid);
   const std::size_t pieces = past.resizedVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
-  if (pieces > mostPieces || hasParity(own.records.volumeTypeOf(volume))) return;
+  if (!known || pieces > mostPieces || hasParity(own.records.volumeTypeOf(volume)) ||
+      past.resizedVolumes.findVolumeByGuid(guid)) {
+    return;
+  }
+  std::vector<const Vblk*> plexes = own.records.childrenOf(volume);
+  // Of a former mirror, the group has removed the other half. One that was made apart from it may be newer.
+  const bool wasMirror = plexes.size() > 1 && group.volumeTypeOf(*known) == LdmVolType::Simple;
+  if (wasMirror && !past.mayBeNewest) plexes = {&plex};
   LdmDiskGroup alone;
   alone.records.add(volume);
-  for (const Vblk* plex : own.records.childrenOf(volume)) alone.records.add(*plex);
   std::set<const LdmDisk*> disks;
+  for (const Vblk* each : plexes) alone.records.add(*each);
   for (const Vblk* piece : own.records.piecesOf(volume)) {
+    if (!alone.records.findRecordByRid(piece->as<SubdiskFields>()->PlexRID)) continue;
     Vblk here = *piece;
     auto& place = *here.as<SubdiskFields>();
     const LdmDisk* on = findDiskOf(group, disk, own, place, past);
