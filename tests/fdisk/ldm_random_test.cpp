@@ -1485,4 +1485,24 @@ TEST(GroupHistory, KeepsWhatAMirrorHasGrownByWhereOneOfItsDisksWasAwayAfterwards
   }
 }
 
+TEST(GroupHistory, RemovesEitherHalfOfAMirrorThatWasResizedOnOneDiskWhereTheOtherCanStay) {
+  for (const unsigned removed : {1U, 2U}) {
+    History history = History::of(3);
+    const std::vector<Step> steps = {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                                     {Act::take, 0, {2}},
+                                     {Act::write, 1},
+                                     {Act::swap},
+                                     {Act::unmirror, 1, {0}},
+                                     {Act::grow, 1, {2}, 2 * unit},
+                                     {Act::write, 1},
+                                     {Act::swap},
+                                     {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {2}},
+                                     {Act::unmirror, 1, {removed}}};
+    for (const Step& step : steps) history.run(step);
+    EXPECT_EQ(history.shown.at(1).size, removed == 1 ? 2 * unit : unit) << history.story;
+    EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+  }
+}
+
 }  // namespace

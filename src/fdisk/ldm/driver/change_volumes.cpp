@@ -233,13 +233,16 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
   }
   if (isAsked(Keys::removeMirror)) {
     Ldm::ldmTrace("REMOVE MIRROR");
-    // Disks that don't agree on a new size stay out. They couldn't keep what the volume has grown by there.
-    const auto hasItsOwn = [&](const LdmDisk& disk) {
-      return group.plexNumberOnDisk(volume, disk.diskRid) != 0 && disk.past.crowdedVolumes.contains(fields.GUID);
-    };
-    if (std::ranges::any_of(group.disks, hasItsOwn)) throw Ldm::Error(ErrorCode::ldmDiskStalled);
-    const Ldm::Vblk* plex = group.findPlexByNumber(volume, parameters.getRequired(Keys::plexIndex));
+    const std::uint32_t number = parameters.getRequired(Keys::plexIndex);
+    const Ldm::Vblk* plex = group.findPlexByNumber(volume, number);
     if (!plex) throw Ldm::Error(ErrorCode::noPlexOfNumber);
+    // Disks that don't agree on a new size stay out. The half that is left couldn't keep what it has grown by there.
+    // Where it is no longer a mirror there, it comes back as it is.
+    const auto keepsItsOwn = [&](const LdmDisk& disk) {
+      const std::uint32_t there = group.plexNumberOnDisk(volume, disk.diskRid);
+      return there != 0 && there != number && disk.past.crowdedMirrors.contains(fields.GUID);
+    };
+    if (std::ranges::any_of(group.disks, keepsItsOwn)) throw Ldm::Error(ErrorCode::ldmDiskStalled);
     return throwIfFailed(Ldm::RemoveMirror(group, volumeRid, plex->rid));
   }
   if (isAsked(Keys::replaceColumn)) {

@@ -67,6 +67,8 @@ struct DiskPast {
   Records ownVolumes;
   /// Those that have no room, for the group has something else in their place.
   std::set<RecordGuid> crowdedVolumes;
+  /// Those of them that are still mirrors there.
+  std::set<RecordGuid> crowdedMirrors;
   /// Mirrors of which it says itself that its own half is old, and the group's good.
   std::set<RecordGuid> olderHalves;
   /// Volumes that have another size or place there, and lie on this disk alone, or on others with the same last store:

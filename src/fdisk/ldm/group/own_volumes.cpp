@@ -121,6 +121,7 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   past.mayHoldMore |= !isWhole;
   const RecordGuid& guid = own.parentOf(plex)->as<VolumeFields>()->GUID;
   if (!hasRoom) past.crowdedVolumes.insert(guid);
+  if (!hasRoom && own.childrenOf(*own.parentOf(plex)).size() > 1) past.crowdedMirrors.insert(guid);
   if (past.outdatedVolumes.contains(guid) && trustsKnown(group, own, guid)) past.olderHalves.insert(guid);
   if (!isWhole) return;
   for (const Vblk& record : alone.records) past.ownVolumes.add(record);
