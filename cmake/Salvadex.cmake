@@ -11,6 +11,9 @@ function(salvadex_compile_options target)
   set_target_properties(${target} PROPERTIES CXX_EXTENSIONS OFF)
   target_compile_options(${target} PRIVATE
     -Wall -Wextra -Wpedantic -Wshadow=local -Wnon-virtual-dtor -Woverloaded-virtual -Wno-missing-field-initializers)
+  # gcc moves unlikely code apart, and leaves functions without any there. lld has one entry for each address to unwind
+  # from, and may take that of the empty one: an exception from the next function would end the program.
+  target_compile_options(${target} PRIVATE $<$<CXX_COMPILER_ID:GNU>:-fno-reorder-blocks-and-partition>)
   if(CMAKE_CXX_COMPILER_ID STREQUAL "Clang")
     # clang spells the local form of -Wshadow without "=local".
     get_target_property(options ${target} COMPILE_OPTIONS)
