@@ -57,6 +57,32 @@ TEST(LdmDatabase, OfWindowsIsReadAndPackedAgainByteForByte) {
   }
 }
 
+TEST(LdmRecords, FindEachOtherInTheirOrderAfterEveryChange) {
+  Records records;
+  const Vblk volume{.rid = 7}, other{.rid = 2};
+  const auto plexOf = [](const Vblk& parent, std::uint64_t rid) {
+    return Vblk{.rid = rid, .fields = PlexFields{.Parent = parent.rid}};
+  };
+  const auto childrenOf = [&](const Vblk& parent) {
+    std::vector<std::uint64_t> rids;
+    for (const Vblk* child : records.childrenOf(parent)) rids.push_back(child->rid);
+    return rids;
+  };
+  for (const std::uint64_t rid : {9, 5, 3, 8}) records.add(plexOf(volume, rid));
+  records.add(volume);
+  records.add({.rid = 4, .fields = SubdiskFields{.PlexRID = 5, .DiskRID = 5}});
+  EXPECT_THAT(childrenOf(volume), testing::ElementsAre(9, 5, 3, 8));
+  EXPECT_THAT(childrenOf(plexOf(volume, 5)), testing::ElementsAre(4));
+
+  records.add(plexOf(other, 3));
+  records.renumber(8, 1);
+  records.deleteRecordByRid(9);
+  EXPECT_THAT(childrenOf(volume), testing::ElementsAre(5, 1));
+  EXPECT_THAT(childrenOf(other), testing::ElementsAre(3));
+  EXPECT_EQ(records.parentOf(*records.findRecordByRid(1)), records.findRecordByRid(7));
+  for (const std::uint64_t gone : {8, 9, 2}) EXPECT_EQ(records.findRecordByRid(gone), nullptr) << gone;
+}
+
 TEST(LdmRecord, CrossesTheEndsOfItsBlocksAtAnyByte) {
   for (std::size_t length = 0; length < 255; ++length) {
     SCOPED_TRACE(length);

@@ -545,8 +545,9 @@ TEST(DiskGroup, ChangesNoVolumeWhoseDiskNobodyKnows) {
   for (int i = 0; i < 2; ++i) disks.add();
   LdmDiskGroup group = disks.makeGroup();
   const std::uint64_t rid = create(group, LdmVolType::Simple, 500, {1});
-  for (Vblk& record : group.records) {
-    if (auto* subdisk = record.as<SubdiskFields>()) subdisk->DiskRID = 9999;
+  for (Vblk record : Records(group.records)) {
+    if (auto* subdisk = record.as<SubdiskFields>()) subdisk->DiskRID = Rid(9999);
+    group.records.add(std::move(record));
   }
   EXPECT_TRUE(AddMirror(group, rid, {{group.findDiskById(2)->diskRid, 500}}).failed());
 }

@@ -2246,14 +2246,15 @@ void countOneStore(Database& own) {
 }
 
 /// To the only volume of the disk itself, one sector in size. The caller says where.
-SubdiskFields& addPiece(Database& own) {
+SubdiskFields& addPiece(Database& own, std::uint64_t diskRid = 0) {
   Vblk piece = *own.records.childrenOf(*own.ownDisk()).front();
   Vblk& volume = *own.records.findRecordByRid(own.records.parentOf(*own.records.parentOf(piece))->rid);
-  piece.rid = own.records.maxRid() + 1;
+  piece.rid = Rid(own.records.maxRid() + 1);
   piece.blocks.clear();
   auto& place = *piece.as<SubdiskFields>();
   place.VolOff = volume.as<VolumeFields>()->VolSize++;
   place.Size = 1;
+  if (diskRid != 0) place.DiskRID = Rid(diskRid);
   own.records.add(piece);
   return *own.records.fieldsOf<SubdiskFields>(piece.rid);
 }
@@ -2281,7 +2282,7 @@ const Harm harms[] = {
     {"AVolumeWithThousandsOfDisks",
      [](Database& own, DiskImage&) {
        for (int i = 0; i < 1500; ++i) {
-         addPiece(own).DiskRID = own.records.maxRid() + 1;
+         addPiece(own, own.records.maxRid() + 2);
          own.records.add({.rid = own.records.maxRid() + 1,
                           .name = "x",
                           .fields = DiskFields{.DiskGuid = {guidText(makeRandomGuid())}}});

@@ -12,20 +12,62 @@ std::uint32_t Records::count(VblkKind kind) const {
 }
 
 void Records::add(Vblk record) {
+  std::size_t place = records_.size();
   if (Vblk* old = findRecordByRid(record.rid)) {
+    place = static_cast<std::size_t>(old - records_.data());
+    leave(place);
     *old = std::move(record);
   } else {
     records_.push_back(std::move(record));
   }
+  enter(place);
 }
 
 void Records::deleteRecordByRid(std::uint64_t rid) {
-  std::erase_if(records_, [rid](const Vblk& record) { return record.rid == rid; });
+  const Vblk* record = findRecordByRid(rid);
+  if (!record) return;
+  const std::ptrdiff_t place = record - records_.data();
+  leave(static_cast<std::size_t>(place));
+  records_.erase(records_.begin() + place);
+  for (Mention& mention : mentions_) mention.place -= mention.place > place;
+}
+
+void Records::renumber(std::uint64_t rid, std::uint64_t newRid) {
+  Vblk* record = findRecordByRid(rid);
+  if (!record) return;
+  const auto place = static_cast<std::size_t>(record - records_.data());
+  leave(place);
+  record->rid = Rid(newRid);
+  enter(place);
+}
+
+std::array<Records::Mention, 3> Records::mentionsIn(const Vblk& record, std::size_t at) {
+  const auto place = static_cast<std::uint32_t>(at);
+  const Mention itself{record.rid, false, place};
+  if (const auto* plex = record.as<PlexFields>()) return {itself, {plex->Parent, true, place}, itself};
+  if (const auto* subdisk = record.as<SubdiskFields>()) {
+    return {itself, {subdisk->PlexRID, true, place}, {subdisk->DiskRID, true, place}};
+  }
+  return {itself, itself, itself};
+}
+
+void Records::enter(std::size_t place) {
+  for (const Mention& mention : mentionsIn(records_[place], place)) {
+    const auto next = std::ranges::lower_bound(mentions_, mention);
+    if (next == mentions_.end() || *next != mention) mentions_.insert(next, mention);
+  }
+}
+
+void Records::leave(std::size_t place) {
+  for (const Mention& mention : mentionsIn(records_[place], place)) {
+    const auto found = std::ranges::lower_bound(mentions_, mention);
+    if (found != mentions_.end() && *found == mention) mentions_.erase(found);
+  }
 }
 
 const Vblk* Records::findRecordByRid(std::uint64_t rid) const {
-  const auto found = std::ranges::find(records_, rid, &Vblk::rid);
-  return found == records_.end() ? nullptr : &*found;
+  const auto found = std::ranges::lower_bound(mentions_, Mention{.rid = rid});
+  return found != mentions_.end() && found->rid == rid && !found->isOfOther ? &records_[found->place] : nullptr;
 }
 
 Vblk* Records::findRecordByRid(std::uint64_t rid) {
@@ -50,7 +92,9 @@ const Vblk* Records::findVolumeByGuid(const RecordGuid& guid) const {
 
 std::vector<const Vblk*> Records::childrenOf(const Vblk& parent) const {
   std::vector<const Vblk*> children;
-  for (const Vblk& record : records_) {
+  auto mention = std::ranges::lower_bound(mentions_, Mention{.rid = parent.rid, .isOfOther = true});
+  for (; mention != mentions_.end() && mention->rid == parent.rid; ++mention) {
+    const Vblk& record = records_[mention->place];
     const auto* plex = record.as<PlexFields>();
     const auto* subdisk = record.as<SubdiskFields>();
     if ((plex && parent.kind() == VblkKind::Volume && plex->Parent == parent.rid) ||
@@ -125,7 +169,7 @@ bool Records::tellDisksOf(std::uint64_t store) const {
 
 std::uint64_t Records::maxRid() const {
   std::uint64_t highest = 0;
-  for (const Vblk& record : records_) highest = std::max(highest, record.rid);
+  for (const Vblk& record : records_) highest = std::max<std::uint64_t>(highest, record.rid);
   return highest;
 }
 

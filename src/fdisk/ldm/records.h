@@ -1,6 +1,8 @@
 // The records of a group's database. They name each other by RID, and any of them may name one that isn't there.
 #pragma once
 
+#include <array>
+#include <compare>
 #include <cstdint>
 #include <functional>
 #include <vector>
@@ -41,6 +43,7 @@ class Records {
   /// Replaces the one with its RID, if there is one.
   void add(Vblk record);
   void deleteRecordByRid(std::uint64_t rid);
+  void renumber(std::uint64_t rid, std::uint64_t newRid);
 
   const Vblk* findRecordByRid(std::uint64_t rid) const;
   Vblk* findRecordByRid(std::uint64_t rid);
@@ -75,7 +78,20 @@ class Records {
   bool hasName(std::string_view name) const;
 
  private:
+  /// One for the record that has the RID, and one for each that names it as its parent or disk.
+  struct Mention {
+    std::uint64_t rid = 0;
+    bool isOfOther = false;
+    std::uint32_t place = 0;  // among the records
+
+    auto operator<=>(const Mention&) const = default;
+  };
+  static std::array<Mention, 3> mentionsIn(const Vblk& record, std::size_t place);
+  void enter(std::size_t place);
+  void leave(std::size_t place);
+
   std::vector<Vblk> records_;
+  std::vector<Mention> mentions_;  // sorted: a forged database has thousands of records, and each asks for others
 };
 
 /// From this store on nobody can have written a volume: that takes one whole plex, or all columns of RAID-5 but one.

@@ -44,6 +44,7 @@ class Unpacker {
     for (std::uint8_t& byte : bytes) byte = next();
   }
   void number(std::uint64_t& value) { value = bigEndian(next()); }
+  void number(Rid& rid) { rid = Rid(bigEndian(next())); }
   void text(std::string& value, std::size_t longest) {
     value.resize(next());
     for (char& character : value) character = static_cast<char>(next());

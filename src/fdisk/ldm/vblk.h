@@ -12,6 +12,20 @@
 
 namespace Fdisk::Ldm {
 
+/// The number of a record, in itself and in those that belong to it. What is among others keeps its numbers, for they
+/// find each other by them (records.h). So a mere number can't be assigned.
+class Rid {
+ public:
+  constexpr Rid(std::uint64_t number = 0) : number_(number) {}
+  constexpr Rid(const Rid&) = default;
+  constexpr Rid& operator=(const Rid&) = default;
+  Rid& operator=(std::uint64_t) = delete;
+  constexpr operator std::uint64_t() const { return number_; }
+
+ private:
+  std::uint64_t number_;
+};
+
 struct VolumeFields {
   static constexpr std::uint32_t olderParityFlag = 0x100000;
 
@@ -40,7 +54,7 @@ struct PlexFields {
   std::uint8_t Layout = 0;
   std::uint32_t PlxFlags = 0;
   std::uint64_t NumChild = 0, LogComId = 0, Unknown = 0;
-  std::uint64_t Parent = 0;  // the volume's RID
+  Rid Parent;  // the volume
   std::uint64_t LogPart = 0, StripeSiz = 0, NumCol = 0, SnapId = 0;
   RecordGuid PlexGuid{};
   std::uint64_t DcoPlex = 0;
@@ -57,7 +71,8 @@ struct SubdiskFields {
   std::uint64_t LogComId = 0;
   std::uint64_t Start = 0;   // from pubStart
   std::uint64_t VolOff = 0;  // within its column
-  std::uint64_t Size = 0, PlexRID = 0, DiskRID = 0;
+  std::uint64_t Size = 0;
+  Rid PlexRID, DiskRID;
   std::uint64_t PlexIdx = 0;  // its column
   std::uint64_t Deatach = 0, Detach = 0, Minor = 0, HidSec = 0, OrigRid = 0, OrigPar = 0;
 
@@ -98,7 +113,7 @@ struct DgFields {
 enum class VblkKind : std::uint8_t { Volume = 1, Plex, Subdisk, Disk, Dg };
 
 struct Vblk {
-  std::uint64_t rid = 0;
+  Rid rid;
   std::uint32_t luid = 0;  // of a volume: a number that stays its own while the program runs
   std::string name;
   std::uint8_t version = 3;

@@ -109,7 +109,7 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
       if (isGone) past.unknownPartners.insert(of->DiskGuid.text);
       continue;
     }
-    place.DiskRID = member->diskRid;
+    place.DiskRID = Rid(member->diskRid);
     hasRoom &= !isTaken(group, place, past.resizedVolumes) && isInRegionForVolumes(*member, place);
   }
   LdmDiskGroup alone;
@@ -227,7 +227,7 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
     auto& place = *here.as<SubdiskFields>();
     const LdmDisk* on = findDiskOf(group, disk, own, place, past);
     if (!on) return;
-    place.DiskRID = on->diskRid;
+    place.DiskRID = Rid(on->diskRid);
     const auto isThere = [&](const Vblk& other) { return overlaps(other, place); };
     if (std::ranges::any_of(alone.records, isThere) || std::ranges::any_of(past.resizedVolumes, isThere)) return;
     alone.records.add(std::move(here));
@@ -261,7 +261,7 @@ void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& ow
     }
     if (isKeptAsRest(group, disk.diskRid, place)) continue;
     place.Flags |= SubdiskFields::waitsForRebuild;
-    place.DiskRID = disk.diskRid;
+    place.DiskRID = Rid(disk.diskRid);
     place.PlexIdx = 0;
     place.VolOff = size;
     size += place.Size;

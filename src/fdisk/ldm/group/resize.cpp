@@ -98,7 +98,7 @@ class Growth {
                         "Grow Volume: not allow to grow restricted simple volume on other disk");
       }
       const std::uint64_t taken = flags_.addsSubdisks ? 0 : extendSubdisk(group_, last, growth);
-      if (taken != 0) group_.records.findRecordByRid(last)->rid = group_.takeRid();
+      if (taken != 0) group_.records.renumber(last, group_.takeRid());
       growth -= taken;
       offset += taken;
     }
@@ -169,7 +169,7 @@ class Growth {
 
   std::uint64_t diskOfColumn(std::uint64_t plexRid, std::uint64_t column) const {
     const auto* subdisk = group_.records.fieldsOf<SubdiskFields>(lastSubdisk(group_, plexRid, column));
-    return subdisk ? subdisk->DiskRID : 0;
+    return subdisk ? subdisk->DiskRID : Rid();
   }
 
   Common::Error checkStripedRequest(LdmVolType type, std::uint64_t plexRid, const PlexFields& plex) const {
