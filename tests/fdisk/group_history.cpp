@@ -693,7 +693,8 @@ void History::write(const Step& step) {
     const auto isLikeTwin = [&](const Place& place) { return hasTwinAmong(members, place.disk); };
     if (std::ranges::any_of(usable_[number], isLikeTwin)) return;
     const auto isReached = [&](const Place& place) { return slots_[place.disk].stamp == stampOf(present); };
-    if (!isHealthy(shown.at(number)) && !std::ranges::all_of(usable_[number], isReached)) return;
+    const bool needsWord = isDeletedElsewhere || !isHealthy(shown.at(number));
+    if (needsWord && !std::ranges::all_of(usable_[number], isReached)) return;
   }
   const unsigned old = shownVersion_[number];
   fill(number);
