@@ -109,6 +109,15 @@ class History {
     for (const unsigned disk : disks) newest = std::max(newest, slots_[disk].stamp);
     return newest;
   }
+  /// Those that are there and have a part of it.
+  std::vector<unsigned> disksOf(unsigned volume) const {
+    Slots disks;
+    const auto places = listed_.find(volume);
+    if (places != listed_.end()) {
+      for (const Place& place : places->second) disks.insert(place.disk);
+    }
+    return {disks.begin(), disks.end()};
+  }
 
  private:
   struct Bench;

@@ -92,6 +92,9 @@ class Narrator {
         if (step.act == Act::shrink && step.size <= unit) return next(history);
         step.size += step.act == Act::grow ? unit * (1 + below(3)) : 0 - unit;
         if (step.act == Act::grow) step.disks = some(1 + below(present.size()));
+        // Each column grows on its own disk.
+        if (step.act == Act::grow && hasParity(shown.at(step.volume).volumeType))
+          step.disks = history.disksOf(step.volume);
         break;
       case Act::mirror:
         step.disks = some(1);
