@@ -1460,6 +1460,33 @@ TEST(GroupHistory, GivesAVolumeTheSizeThatItGotOnAllItsDisksWithoutTheRestOfTheG
   }
 }
 
+TEST(GroupHistory, GivesARaid5VolumeTheSizeThatItGotWithoutTheRestOfTheGroup) {
+  const Step take3{Act::take, 0, {3}}, take4{Act::take, 0, {4}};
+  const Step grow{Act::grow, 1, {1, 2, 3}, 3 * unit}, shrink{Act::shrink, 1, {}, unit};
+  // The third disk was there all the time, left the others afterwards, or went on with the group.
+  const std::vector<Step> changes[] = {{take4, grow}, {take4, shrink}, {take4, grow, take3}, {take3, take4, shrink}};
+  for (const std::vector<Step>& change : changes) {
+    History history = History::of(4);
+    history.run({Act::create, 1, {1, 2, 3}, 2 * unit, LdmVolType::Raid5});
+    for (const Step& step : change) history.run(step);
+    const std::uint64_t size = history.shown.at(1).size;
+    const std::vector<Step> steps = {{Act::write, 1},
+                                     {Act::swap},
+                                     {Act::create, 2, {4}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {1}},
+                                     {Act::putBack, 0, {2}}};
+    for (const Step& step : steps) history.run(step);
+    EXPECT_EQ(history.shown.at(1).size, size) << history.story;
+    EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::FailedRedundancy)) << history.story;
+    history.run({Act::putBack, 0, {3}});
+    history.run({Act::create, 3, {1}, unit, LdmVolType::Simple});
+    history.run({Act::reactivate, 1});
+    EXPECT_TRUE(history.shown.contains(3)) << history.story;
+    EXPECT_EQ(history.shown.at(1).size, size) << history.story;
+    EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+  }
+}
+
 TEST(GroupHistory, KeepsWhatAMirrorHasGrownByWhereOneOfItsDisksWasAwayAfterwards) {
   for (const bool isBack : {false, true}) {
     History history = History::of(3);

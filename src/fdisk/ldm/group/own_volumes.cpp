@@ -201,6 +201,15 @@ static const LdmDisk* findDiskOf(const LdmDiskGroup& group, const LdmDisk& disk,
   return other != group.disks.end() && past.mayBeNewest && !past.mayBeOlder ? &*other : nullptr;
 }
 
+/// A RAID-5 volume can do without one column. Nobody has written it since without one of the others, which had the same
+/// last store.
+static const LdmDisk* findDiskOfOldColumn(const LdmDiskGroup& group, const Database& own, const SubdiskFields& place) {
+  const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
+  const Vblk* record = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+  const LdmDisk* disk = record ? group.findDiskByRid(record->rid) : nullptr;
+  return disk && isInRegionForVolumes(*disk, place) ? disk : nullptr;
+}
+
 void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,
                  DiskPast& past) {
   // The size becomes the group's without being asked for, and mustn't fill its database.
@@ -208,11 +217,9 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
   const Vblk& volume = *own.records.parentOf(plex);
   const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
   const Vblk* known = group.findVolumeByGuid(guid);
+  const LdmVolType type = own.records.volumeTypeOf(volume);
   const std::size_t pieces = past.resizedVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
-  if (!known || pieces > mostPieces || hasParity(own.records.volumeTypeOf(volume)) ||
-      past.resizedVolumes.findVolumeByGuid(guid)) {
-    return;
-  }
+  if (!known || pieces > mostPieces || past.resizedVolumes.findVolumeByGuid(guid)) return;
   std::vector<const Vblk*> plexes = own.records.childrenOf(volume);
   // Of a former mirror, the group has removed the other half. One that was made apart from it may be newer.
   const bool wasMirror = plexes.size() > 1 && group.volumeTypeOf(*known) == LdmVolType::Simple;
@@ -226,6 +233,10 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
     Vblk here = *piece;
     auto& place = *here.as<SubdiskFields>();
     const LdmDisk* on = findDiskOf(group, disk, own, place, past);
+    if (!on && hasParity(type)) {
+      on = findDiskOfOldColumn(group, own, place);
+      place.Flags |= SubdiskFields::waitsForRebuild;
+    }
     if (!on) return;
     place.DiskRID = Rid(on->diskRid);
     const auto isThere = [&](const Vblk& other) { return overlaps(other, place); };

@@ -43,7 +43,9 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
       };
       const auto lacksOther = [&](const Vblk& record) {
         const auto* piece = record.as<SubdiskFields>();
-        return piece && piece->DiskRID != rid &&
+        if (!piece || piece->DiskRID == rid) return false;
+        const bool isColumn = resized.fieldsOf<PlexFields>(piece->PlexRID)->Layout == PlexFields::raid;
+        return !(isColumn && resized.waitsForData(record)) &&
                !(disks.contains(piece->DiskRID) &&
                  hasSame(group.findDiskByRid(piece->DiskRID)->past.resizedVolumes, record, resized));
       };
