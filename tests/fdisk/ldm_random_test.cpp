@@ -1487,6 +1487,27 @@ TEST(GroupHistory, GivesARaid5VolumeTheSizeThatItGotWithoutTheRestOfTheGroup) {
   }
 }
 
+TEST(GroupHistory, KeepsWhatIsLeftOfAVolumeThatHasShrunkApartThoughItsDisksComeBackOneByOne) {
+  for (const LdmVolType type : {LdmVolType::Mirrored, LdmVolType::Raid5}) {
+    History history = History::of(4);
+    const std::vector<unsigned> disks = hasParity(type) ? std::vector<unsigned>{1, 2, 3} : std::vector<unsigned>{1, 2};
+    const std::vector<Step> steps = {{Act::create, 1, disks, 2 * unit, type},
+                                     {Act::take, 0, {4}},
+                                     {Act::shrink, 1, {}, unit},
+                                     {Act::write, 1},
+                                     {Act::swap},
+                                     {Act::create, 2, {4}, unit, LdmVolType::Simple}};
+    for (const Step& step : steps) history.run(step);
+    for (const unsigned disk : disks) {
+      history.run({Act::putBack, 0, {disk}});
+      history.run({Act::create, 2 + disk, {disk}, unit, LdmVolType::Simple});
+    }
+    history.run({Act::reactivate, 1});
+    EXPECT_EQ(history.shown.at(1).size, unit) << history.story;
+    EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+  }
+}
+
 TEST(GroupHistory, KeepsWhatAMirrorHasGrownByWhereOneOfItsDisksWasAwayAfterwards) {
   for (const bool isBack : {false, true}) {
     History history = History::of(3);

@@ -74,6 +74,9 @@ struct DiskPast {
   /// Volumes that have another size or place there, and lie on this disk alone, or on others with the same last store:
   /// likewise. The group knows them on the same disks.
   Records resizedVolumes;
+  /// Volumes that have become smaller there. What the group still has of them isn't lost, but waits for their other
+  /// disks.
+  std::set<RecordGuid> shrunkVolumes;
   /// Not all that it has of its own can be taken from ownVolumes: something else lies in the place of a volume by now,
   /// another disk of it isn't the group's or knows this one from a later time, or nobody knows what the disk has.
   bool mayHoldMore = false;

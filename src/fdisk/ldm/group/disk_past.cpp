@@ -506,6 +506,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
       notePartners(*plex);
+      const auto& fields = *volume->as<VolumeFields>();
+      const bool isSmaller = knownVolume && fields.VolSize < knownVolume->as<VolumeFields>()->VolSize;
+      if (isSmaller && past.mayBeNewest && commitIdOf(*plex) > asKnown.LogId) past.shrunkVolumes.insert(fields.GUID);
       if (past.resizedVolumes.findVolumeByGuid(volume->as<VolumeFields>()->GUID)) continue;
       if (isOwn(*plex, *volume, knownVolume)) {
         noteOwnPlex(group, own.records, *plex, past);

@@ -102,7 +102,8 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
         // Disks of another time are known to fit together only as long as they stay together.
         const bool countsAlone = isLoose && !disk.past.isOfOtherTimeFor(guid);
         const bool hasNothing = group.records.waitsForData(*piece) || disk.past.lostPieces.contains(piece->rid);
-        const bool isKnownToBeOld = !disk.past.mayBeOlderFor(guid) && hasNothing;
+        const bool isKnownToBeOld =
+            !disk.past.mayBeOlderFor(guid) && hasNothing && !disk.past.shrunkVolumes.contains(guid);
         const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
                             : isCurrent(piece) ? fitsAlone || (isOnMembers && !hidesOthers(piece, disk.past))
                                                : canLackIt || isKnownToBeOld;
