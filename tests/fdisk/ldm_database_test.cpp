@@ -136,6 +136,13 @@ TEST(LdmDatabase, SingleSlotsAreFoundReadAndWritten) {
   EXPECT_TRUE(disk.writes().empty());
 }
 
+TEST(LdmDatabase, IsRefusedWithMoreRecordsThanAGroupCanHave) {
+  DiskImage disk(16384);
+  writeDynamicDatabase(disk, std::vector<DynamicVolume>(3000, {PlexFields::concatenated, 500, 2000, 500}));
+  Database database;
+  EXPECT_EQ(readDatabase(disk, mbrPrivHeadSector, database).code(), Fdisk::ErrorCode::ldmStructureDamaged);
+}
+
 TEST(LdmDatabase, SurvivesDamageAnywhere) {
   DiskImage disk(8192);
   writeDynamicDatabase(disk, {{PlexFields::striped, 2000, 128, 1000}, {PlexFields::concatenated, 500, 2000, 500}});

@@ -6,7 +6,7 @@ using namespace Fdisk::Ldm;
 
 namespace {
 
-constexpr std::uint64_t pubStart = 63, privLen = 2048, configStart = 17, configSize = 1481, diskRid = 1;
+constexpr std::uint64_t pubStart = 63, configStart = 17, usualConfigSize = 1481, diskRid = 1;
 constexpr std::string_view diskGuid = "06495a85-fbfd-11e1-8cf9-52540061f5db";
 
 void put(std::span<char> field, std::string_view text) { std::ranges::copy(text, field.begin()); }
@@ -48,7 +48,8 @@ void writeRecords(DiskImage& disk, std::uint64_t area, std::vector<Vblk> records
 }  // namespace
 
 void writeDynamicDatabase(DiskImage& disk, const std::vector<DynamicVolume>& volumes) {
-  const std::uint64_t privStart = disk.lastSector() + 1 - privLen;
+  const std::uint64_t configSize = std::max<std::uint64_t>(usualConfigSize, volumes.size());
+  const std::uint64_t privLen = 2048 - usualConfigSize + configSize, privStart = disk.lastSector() + 1 - privLen;
   PrivHead head{};
   put(head.signature, "PRIVHEAD");
   put(head.diskGuid, diskGuid);
@@ -71,7 +72,7 @@ void writeDynamicDatabase(DiskImage& disk, const std::vector<DynamicVolume>& vol
 
   Vmdb vmdb{};
   put(vmdb.signature, "VMDB");
-  vmdb.lastVblkIndex = configSize * sectorSize / vblkSize;
+  vmdb.lastVblkIndex = static_cast<std::uint32_t>(configSize * sectorSize / vblkSize);
   vmdb.state = Vmdb::consistent;
   vmdb.versionMajor = 4;
   vmdb.versionMinor = 10;

@@ -15,6 +15,8 @@ namespace {
 
 /// Windows makes 2,048 sectors. This bounds what a damaged header can have us read.
 constexpr std::uint64_t largestPrivateRegion = 1 << 16;
+/// The 2,048 sectors have room for 5,900. To compare the records of a group's disks takes ever longer with more.
+constexpr std::size_t mostRecords = 1 << 13;
 
 /// A disk that was copied to a smaller one may have lost its database, which the others of its group have, too.
 bool isSound(const PrivHead& head, const SimpleDisk& disk) {
@@ -235,6 +237,8 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
   }
   ldmTrace("Dirty Region Mark = %x", database.dirtyRegionMark);
 
+  if (groups.size() > mostRecords)
+    return ldmError(ErrorCode::ldmStructureDamaged, "More records than a group can have");
   for (const auto& [number, blocks] : groups) addRecord(database, blocks);
   if (!hasAllRecords(database)) database.isWhollyUnderstood = false;
   return {};

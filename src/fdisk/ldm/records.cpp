@@ -173,10 +173,6 @@ std::uint64_t Records::maxRid() const {
   return highest;
 }
 
-bool Records::hasName(std::string_view name) const {
-  return std::ranges::find(records_, name, &Vblk::name) != records_.end();
-}
-
 std::uint64_t lastWriteOf(const Records& records, const Vblk& volume,
                           const std::function<std::uint64_t(const Vblk& piece)>& lastStoreOf) {
   std::size_t needed = 1;

@@ -75,7 +75,6 @@ class Records {
   /// Whether they say which disks took part in this store. Only our own stores note that.
   bool tellDisksOf(std::uint64_t store) const;
   std::uint64_t maxRid() const;
-  bool hasName(std::string_view name) const;
 
  private:
   /// One for the record that has the RID, and one for each that names it as its parent or disk.

@@ -396,10 +396,11 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   // A disk that was cut off lacks the records of that store, but not what they name.
   const bool wasCutOff =
       isOnlyAway && (ownStore != asKnown.LogId || own.storeOnDisk != own.vmdb.committedLogId.value());
+  const Places kept = known ? placesKeptAsRest(group, known->rid) : Places();
   for (const Vblk& record : group.records) {
     const auto* piece = record.as<SubdiskFields>();
     if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
-    if (isKeptAsRest(group, known->rid, *piece)) continue;  // it has no data to lose
+    if (kept.contains({piece->Start, piece->Size})) continue;  // it has no data to lose
     const Vblk* there = findPiece(own.records, *ownRecord, group.records, *piece, &own.records);
     // The group may have had a copy of the disk that was written.
     const bool isBlank = there && isBlankHalf(own.records, *there) && !isBlankHalf(group.records, record);
@@ -437,7 +438,8 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     const bool isContinued = continued.contains(volume.as<VolumeFields>()->GUID);
     if (needsGroup(plex) || (!isContinued && std::ranges::all_of(here, isKept))) return false;
     const auto isRoomKept = [&](const Vblk* piece) {
-      return isKeptAsRest(group, disk.diskRid, *piece->as<SubdiskFields>());
+      const auto& place = *piece->as<SubdiskFields>();
+      return kept.contains({place.Start, place.Size});
     };
     const bool isHalf = own.records.childrenOf(volume).size() > 1;
     if (own.records.lacksData(plex) && (isHalf || std::ranges::all_of(here, isRoomKept))) return false;
@@ -489,7 +491,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       if (sharer && std::ranges::any_of(databases, isFromBefore)) past.olderSharers.insert(sharer->rid);
     }
   };
-  std::set<std::uint64_t> seen;
+  std::set<std::uint64_t> seen, seenVolumes;
   // First, for what is new on the disk may lie in room that these have given up there.
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
@@ -512,10 +514,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       if (past.resizedVolumes.findVolumeByGuid(volume->as<VolumeFields>()->GUID)) continue;
       if (isOwn(*plex, *volume, knownVolume)) {
         noteOwnPlex(group, own.records, *plex, past);
-        if (!knownVolume) noteOlderSharers(*volume);
+        if (!knownVolume && seenVolumes.insert(volume->rid).second) noteOlderSharers(*volume);
         past.mayHoldMore |= isOlderThanOtherParts(own, *plex, databases);
       }
-      if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, past);
+      if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, kept, past);
     }
   }
   return past;

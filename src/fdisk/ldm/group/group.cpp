@@ -6,6 +6,7 @@
 #include <optional>
 #include <set>
 #include <tuple>
+#include <unordered_set>
 
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/group/own_volumes.h"
@@ -90,8 +91,9 @@ std::uint64_t LdmDiskGroup::firstPlexStripeSize(const Vblk& volume) const {
 }
 
 bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
+  constexpr std::size_t mostPlexes = 32;
   const std::vector<const Vblk*> plexes = records.childrenOf(volume);
-  if (plexes.size() == 1 && records.childrenOf(*plexes.front()).empty()) return false;
+  if (plexes.size() > mostPlexes || (plexes.size() == 1 && records.childrenOf(*plexes.front()).empty())) return false;
   return volumeTypeOf(volume) != LdmVolType::Invalid && volume.as<VolumeFields>()->VolSize != 0 &&
          std::ranges::all_of(plexes, [&](const Vblk* plex) {
            return plex->as<PlexFields>()->Layout == plexes.front()->as<PlexFields>()->Layout && isSound(records, *plex);
@@ -184,16 +186,28 @@ Common::Error LdmDiskGroup::checkChangeable() const {
 namespace {
 
 /// Disks that were away together since their last store with the group have the same state of the volume.
-bool mayBeOlder(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& volume) {
-  return disk.past.mayBeOlderFor(volume.as<VolumeFields>()->GUID) && !group.wereUsedTogether(volume);
-}
+class StateOfVolume {
+ public:
+  StateOfVolume(const LdmDiskGroup& group, const Vblk& volume) : group_(group), volume_(volume) {}
+
+  bool mayBeOlderOn(const LdmDisk& disk) {
+    if (!disk.past.mayBeOlderFor(volume_.as<VolumeFields>()->GUID)) return false;
+    if (!isSame_) isSame_ = group_.wereUsedTogether(volume_);
+    return !*isSame_;
+  }
+
+ private:
+  const LdmDiskGroup& group_;
+  const Vblk& volume_;
+  std::optional<bool> isSame_;  // takes a look at all pieces, and each asks for it
+};
 
 /// The last store that a piece took part in. A missing one may be the newest, and so may one that can't tell.
-std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
+std::uint64_t lastStoreOf(const LdmDiskGroup& group, StateOfVolume& state, const Vblk& piece) {
   const LdmDisk* disk = group.findDiskByRid(piece.as<SubdiskFields>()->DiskRID);
   if (group.records.waitsForData(piece) || group.isToBeFilled(piece)) return 0;
   if (!disk || disk->diskType != LdmDiskType::Stalled) return group.dbTimestamp;
-  if (mayBeOlder(group, *disk, volume)) return disk->past.mayBeNewest ? group.dbTimestamp : 0;
+  if (state.mayBeOlderOn(*disk)) return disk->past.mayBeNewest ? group.dbTimestamp : 0;
   return disk->past.lostPieces.contains(piece.rid) ? 0 : disk->lastStore;
 }
 
@@ -201,7 +215,8 @@ std::uint64_t lastStoreOf(const LdmDiskGroup& group, const Vblk& volume, const V
 
 std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   const bool mayHaveOld = isRedundant(volume);
-  const auto lastStore = [&](const Vblk& piece) { return lastStoreOf(*this, volume, piece); };
+  StateOfVolume state(*this, volume);
+  const auto lastStore = [&](const Vblk& piece) { return lastStoreOf(*this, state, piece); };
   const std::uint64_t lastWrite = mayHaveOld ? lastWriteOf(records, volume, lastStore) : 0;
   std::set<std::uint64_t> current, doubted;
   for (const Vblk* plex : records.childrenOf(volume)) {
@@ -212,7 +227,7 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
       if (subdisk.Start >= disk->pubLen() || subdisk.Size > disk->pubLen() - subdisk.Start) continue;
       const bool wasAway = disk->diskType == LdmDiskType::Stalled &&
                            !disk->past.judgedVolumes.contains(volume.as<VolumeFields>()->GUID) &&
-                           (disk->lastStore < lastWrite || mayBeOlder(*this, *disk, volume));
+                           (disk->lastStore < lastWrite || state.mayBeOlderOn(*disk));
       const bool isOld = records.waitsForData(*piece) || wasAway;
       if (!mayHaveOld || !isOld) (disk->mayBeInRaid ? doubted : current).insert(piece->rid);
     }
@@ -423,9 +438,11 @@ namespace {
 
 template <class MakeName>
 std::string firstFreeName(const Records& records, MakeName&& makeName) {
+  std::unordered_set<std::string_view> taken;  // a forged disk may bring thousands of numbers that are taken
+  for (const Vblk& record : records) taken.insert(record.name);
   for (std::size_t number = 1;; ++number) {
     std::string name = makeName(number);
-    if (!records.hasName(name)) return name;
+    if (!taken.contains(name)) return name;
   }
 }
 

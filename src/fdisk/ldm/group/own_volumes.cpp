@@ -132,14 +132,16 @@ bool isRest(const LdmDiskGroup& group, const Vblk& volume) {
   return plexes.size() == 1 && group.records.lacksData(*plexes.front());
 }
 
-bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const SubdiskFields& place) {
-  return std::ranges::any_of(group.records, [&](const Vblk& record) {
-    const auto* piece = record.as<SubdiskFields>();
-    if (!piece || piece->DiskRID != diskRid || piece->Start != place.Start || piece->Size != place.Size) return false;
-    const Vblk* plex = group.records.parentOf(record);
-    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
-    return volume && isRest(group, *volume);
-  });
+Places placesKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid) {
+  Places places;
+  for (const Vblk& volume : group.records) {
+    if (volume.kind() != VblkKind::Volume || !isRest(group, volume)) continue;
+    for (const Vblk* piece : group.records.piecesOf(volume)) {
+      const auto& place = *piece->as<SubdiskFields>();
+      if (place.DiskRID == diskRid) places.emplace(place.Start, place.Size);
+    }
+  }
+  return places;
 }
 
 /// Whether the group has the same copies of the volume on the same disks, in whatever size.
@@ -217,10 +219,11 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
   const Vblk& volume = *own.records.parentOf(plex);
   const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
   const Vblk* known = group.findVolumeByGuid(guid);
+  std::vector<const Vblk*> plexes = own.records.childrenOf(volume);
+  if (!known || plexes.size() > mostPieces) return;
   const LdmVolType type = own.records.volumeTypeOf(volume);
   const std::size_t pieces = past.resizedVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
-  if (!known || pieces > mostPieces || past.resizedVolumes.findVolumeByGuid(guid)) return;
-  std::vector<const Vblk*> plexes = own.records.childrenOf(volume);
+  if (pieces > mostPieces || past.resizedVolumes.findVolumeByGuid(guid)) return;
   // Of a former mirror, the group has removed the other half. One that was made apart from it may be newer.
   const bool wasMirror = plexes.size() > 1 && group.volumeTypeOf(*known) == LdmVolType::Simple;
   if (wasMirror && !past.mayBeNewest) plexes = {&plex};
@@ -255,13 +258,15 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
   for (const Vblk& record : alone.records) past.resizedVolumes.add(record);
 }
 
-void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past) {
+void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,
+              const Places& keptPlaces, DiskPast& past) {
   Vblk volume = *own.records.parentOf(plex), rest = plex;
   std::uint64_t size = 0;
-  for (const Vblk* known : own.records.childrenOf(*own.ownDisk())) {
+  const std::uint64_t ownRid = own.ownDisk()->rid;
+  for (const Vblk* known : own.records.childrenOf(plex)) {
     Vblk piece = *known;
     auto& place = *piece.as<SubdiskFields>();
-    if (place.PlexRID != plex.rid) continue;
+    if (place.DiskRID != ownRid) continue;
     // Of a volume that has grown, the group may have the part that is older.
     const Vblk& record = *group.records.findRecordByRid(disk.diskRid);
     if (const Vblk* older = findPiece(group.records, record, own.records, place)) {
@@ -270,7 +275,7 @@ void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& ow
       place.Start += kept;
       place.Size -= kept;
     }
-    if (isKeptAsRest(group, disk.diskRid, place)) continue;
+    if (keptPlaces.contains({place.Start, place.Size})) continue;
     place.Flags |= SubdiskFields::waitsForRebuild;
     place.DiskRID = Rid(disk.diskRid);
     place.PlexIdx = 0;

@@ -22,13 +22,16 @@ void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes);
 /// Whether the group has nothing else in their room, so that each can be as it is on its disk.
 bool canTakeNewSizes(const LdmDiskGroup& group, const Records& resizedVolumes);
 
+/// On a disk: starts and sizes.
+using Places = std::set<std::pair<std::uint64_t, std::uint64_t>>;
 /// Keeps what the disk has of a volume whose other disks are there in an older state only. It becomes a volume of its
 /// own that can't be read, so that nothing else gets its room before somebody deletes it.
-void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past);
+void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,
+              const Places& keptPlaces, DiskPast& past);
 /// Whether the group has nothing else of the volume.
 bool isRest(const LdmDiskGroup& group, const Vblk& volume);
-/// Whether the group keeps just this place as such a volume. The disk needn't know that yet.
-bool isKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid, const SubdiskFields& place);
+/// What the group keeps as such volumes on a disk, which needn't know that yet.
+Places placesKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid);
 
 /// In place of a RID, which is never 0.
 constexpr std::uint64_t missingDisk = 0;
