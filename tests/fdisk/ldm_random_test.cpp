@@ -1556,4 +1556,29 @@ TEST(GroupHistory, RemovesEitherHalfOfAMirrorThatWasResizedOnOneDiskWhereTheOthe
   }
 }
 
+TEST(GroupHistory, GivesVolumesTheirNewSizesWhereOneHasRoomThatAnotherHasGivenUpOnOnlyOneOfItsDisks) {
+  const std::tuple<LdmVolType, std::uint64_t, std::uint64_t> sizes[] = {
+      {LdmVolType::Mirrored, unit, 3 * unit}, {LdmVolType::Spanned, 0, 12 * unit}};  // the second is made there
+  for (const auto& [type, before, now] : sizes) {
+    History history = History::of(3);
+    std::vector<Step> steps = {{Act::create, 2, {2}, 3 * unit, LdmVolType::Simple},
+                               {Act::take, 0, {3}},
+                               {Act::shrink, 2, {2}, unit},
+                               {before == 0 ? Act::create : Act::grow, 1, {1, 2}, now, type},
+                               {Act::write, 1},
+                               {Act::swap},
+                               {Act::create, 3, {3}, unit, LdmVolType::Simple},
+                               {Act::putBack, 0, {1}},
+                               {Act::putBack, 0, {2}},
+                               {Act::create, 4, {1}, unit, LdmVolType::Simple}};
+    if (before != 0) steps.insert(steps.begin(), {Act::create, 1, {1, 2}, before, type});
+    for (const Step& step : steps) history.run(step);
+    ASSERT_TRUE(history.shown.contains(1) && history.shown.contains(4)) << history.story;
+    for (const auto& [volume, size] : {std::pair(1U, now), std::pair(2U, unit)}) {
+      EXPECT_EQ(history.shown.at(volume).size, size) << history.story;
+      EXPECT_EQ(history.shown.at(volume).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+    }
+  }
+}
+
 }  // namespace

@@ -491,15 +491,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       if (sharer && std::ranges::any_of(databases, isFromBefore)) past.olderSharers.insert(sharer->rid);
     }
   };
-  std::set<std::uint64_t> seen, seenVolumes;
   // First, for what is new on the disk may lie in room that these have given up there.
-  for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
-    const Vblk* plex = own.records.parentOf(*piece);
-    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
-    if (isOnlyAway || !volume || disk.diskRid == 0 || !seen.insert(plex->rid).second) continue;
-    noteNewSize(group, disk, own, *plex, past);
-  }
-  seen.clear();
+  if (!isOnlyAway && disk.diskRid != 0) noteNewSizes(group, disk, own, past);
+  std::set<std::uint64_t> seen, seenVolumes;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
     const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;

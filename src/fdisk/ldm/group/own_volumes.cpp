@@ -212,8 +212,9 @@ static const LdmDisk* findDiskOfOldColumn(const LdmDiskGroup& group, const Datab
   return disk && isInRegionForVolumes(*disk, place) ? disk : nullptr;
 }
 
-void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,
-                 DiskPast& past) {
+/// Keeps the records of a volume that has another size or place on the disk than the group knows.
+static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,
+                        DiskPast& past) {
   // The size becomes the group's without being asked for, and mustn't fill its database.
   constexpr std::size_t mostPieces = 256;
   const Vblk& volume = *own.records.parentOf(plex);
@@ -256,6 +257,32 @@ void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database&
       alone.isRedundant(volume) ? alone.hasSource(volume) : alone.GetVolumeState(volume) == LdmVolumeState::Healthy;
   if (!isGood) return;
   for (const Vblk& record : alone.records) past.resizedVolumes.add(record);
+}
+
+void noteNewSizes(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, DiskPast& past) {
+  std::set<std::uint64_t> plexes, disks = {own.ownDisk()->rid};
+  std::vector<std::uint64_t> unseen(disks.begin(), disks.end());
+  while (!unseen.empty()) {
+    const Vblk& record = *own.records.findRecordByRid(unseen.back());
+    unseen.pop_back();
+    for (const Vblk* piece : own.records.childrenOf(record)) {
+      const Vblk* plex = own.records.parentOf(*piece);
+      const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
+      if (!volume || !plexes.insert(plex->rid).second) continue;
+      noteNewSize(group, disk, own, *plex, past);
+      // On its other disks, one that has grown or is new may lie in room that others have given up there.
+      const RecordGuid& guid = volume->as<VolumeFields>()->GUID;
+      const bool isResized = past.resizedVolumes.findVolumeByGuid(guid);
+      if (!isResized && group.findVolumeByGuid(guid)) continue;
+      for (const Vblk* other : isResized ? own.records.piecesOf(*volume) : own.records.childrenOf(*plex)) {
+        const auto& place = *other->as<SubdiskFields>();
+        if (!disks.contains(place.DiskRID) && findDiskOf(group, disk, own, place, past)) {
+          disks.insert(place.DiskRID);
+          unseen.push_back(place.DiskRID);
+        }
+      }
+    }
+  }
 }
 
 void noteRest(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,

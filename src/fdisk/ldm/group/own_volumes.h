@@ -13,10 +13,10 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes);
 /// Whether the group has a piece of a volume there, other than of those that will have another size.
 bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place, const Records& resized = {});
 
-/// Keeps the records of a volume that has another size or place on the disk than the group knows, and lies on no others
+/// Keeps the records of volumes that have another size or place on the disk than the group knows, and lie on no others
 /// but such as were used together with it to the end. They have it as it is, for nobody has written it without them. In
 /// an image it may still be a mirror, of which the group has kept this half.
-void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex, DiskPast& past);
+void noteNewSizes(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, DiskPast& past);
 /// The group learns how large they are by now, if all have room.
 void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes);
 /// Whether the group has nothing else in their room, so that each can be as it is on its disk.
