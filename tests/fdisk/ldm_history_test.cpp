@@ -1910,7 +1910,7 @@ TEST_F(GroupWithAPast, GrowsNoVolumeOntoAnotherDiskThatIsLargerThanItLooks) {
   EXPECT_EQ(askForSize(volume, 700, {{1, 400, 0}}), Fdisk::ErrorCode::ldmDiskStalled);
 }
 
-TEST_F(GroupWithAPast, PutsNothingOverAColumnThatWasMovedElsewhereAndWrittenWithoutAnother) {
+TEST_F(GroupWithAPast, FindsAColumnThatWasMovedElsewhereAndWrittenWithoutAnother) {
   makeGroup(4);
   const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
   disks.take(4);
@@ -1926,9 +1926,13 @@ TEST_F(GroupWithAPast, PutsNothingOverAColumnThatWasMovedElsewhereAndWrittenWith
   for (const std::uint32_t id : {1, 3, 2}) disks.putBack(id);
   store(4);
   group = disks.read();
-  std::uint64_t rid = 0;
-  const VolumeRequest request{.size = 500, .space = {{moved}}};
-  EXPECT_EQ(CreateVolume(group, request, rid).code(), Fdisk::ErrorCode::ldmDiskStalled);
+  const Vblk& volume = *group.records.findRecordByRid(raid.rid);
+  EXPECT_EQ(group.GetVolumeState(volume), LdmVolumeState::FailedRedundancy);
+  const auto isMoved = [&](const Vblk* piece) {
+    const auto& place = *piece->as<SubdiskFields>();
+    return place.DiskRID == moved && place.Start != 0;
+  };
+  EXPECT_TRUE(std::ranges::any_of(group.records.piecesOf(volume), isMoved));
 }
 
 TEST_F(GroupWithAPast, KeepsBothHalvesOfAMirrorThatBecameVolumesApart) {
