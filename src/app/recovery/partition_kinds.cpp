@@ -12,11 +12,15 @@ namespace {
 
 /// The first sector of a disk as it is.
 struct Slots {
-  explicit Slots(const stddisk& disk) {
+  Slots(const stddisk& disk, const std::vector<FoundPartition*>& finds) {
     if (disk.getLayout(layoutAsRead).state.origin == TableOrigin::planned) return;
     for (const MbrTableHolder::Entry& entry : disk.getMbrTableHolder(layoutAsRead)->getEntries()) {
       const std::uint64_t first = entry.raw.start.value(), end = first + entry.raw.count.value();
-      free -= !entry.isFree();
+      // What was deleted by its type alone gets its old entry back. An extended one begins with the first table.
+      const bool comesBack = entry.lostItsType() && std::ranges::any_of(finds, [&](const FoundPartition* find) {
+                               return find->start == first || find->oldTable == first;
+                             });
+      free -= !entry.isFree() && !comesBack;
       if (entry.table && extendedEnd == 0) {
         extendedFirst = first;
         extendedEnd = end;
@@ -111,7 +115,7 @@ bool hasKinds(const stddisk& disk) { return getStyleToBe(disk, layoutAsRead) == 
 std::vector<PartitionKind> chooseKinds(const stddisk& disk, const std::vector<FoundPartition*>& finds) {
   const std::vector<PartitionKind> ofGpt(finds.size(), PartitionKind::primary);
   if (!hasKinds(disk)) return ofGpt;
-  const Slots slots(disk);
+  const Slots slots(disk, finds);
   std::vector<Undecided> undecided;
   for (std::size_t i = 0; i < finds.size(); ++i) {
     const bool isInExtended = finds[i]->start >= slots.extendedFirst && finds[i]->start < slots.extendedEnd;

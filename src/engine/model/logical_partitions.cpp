@@ -298,9 +298,9 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
   }
   std::array<unsigned, 4> order = {1, 2, 3, 0};
   std::stable_partition(order.begin(), order.end(), [&](unsigned each) { return !disk.former.keeps(each); });
-  const unsigned slot = findSlot(root, order);
   const std::uint64_t oldStart = findOldExtended(disk, start, from);
   const std::uint64_t place = oldStart != 0 ? oldStart : findTablePlace(disk, start, from, tableStart);
+  const unsigned slot = root.findTypelessEntry(place).value_or(findSlot(root, order));
   if (slot == noSlot || place == 0) return {};
 
   Entry& entry = root.getEntries()[slot];

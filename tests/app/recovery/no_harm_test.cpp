@@ -1789,6 +1789,14 @@ const Case cases[] = {
      "1+10",
      "dos 1:1+10"},
 
+    // Partitions without a type, which Linux shows.
+    {"PartitionsThatLostTheirTypesInAFullTable",
+     {sixPartitions, sixVolumes, deleted("5 5 5"),
+      shell("for n in 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done")},
+     "10+10 20+10 31+9 41+9 51+9",
+     sixBack,
+     Sectors{0, 30 * MiB, 40 * MiB, 50 * MiB}},
+
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",
      {sixPartitions, sixVolumes, deleted("5 5 5 4")},
