@@ -136,6 +136,7 @@ static std::vector<ForeignVolume> weigh(Surroundings around, const std::vector<F
   for (FoundPartition* find : finds) {
     setLength(*find, around);
     if (find->isCertain() && find->rivals.empty()) find->rivals = hybridEntriesUnder(around, *find);
+    if (find->isCertain() && find->rivals.empty()) find->rivals = typelessEntriesUnder(around, *find);
   }
   addFormerVolume(around, finds);
   return around.foreignVolumes;

@@ -86,6 +86,19 @@ static void lookIntoHybridPartitions(stddisk& disk, resizer::ForeignNotes& notes
   }
 }
 
+static void lookIntoTypelessPartitions(stddisk& disk, resizer::ForeignNotes& notes) {
+  notes.typelessPartitions.clear();
+  const MbrTableHolder* table = disk.getMbrTableHolder(layoutAsRead);
+  while (table) {
+    for (const MbrTableHolder::Entry& entry : table->getEntries()) {
+      if (entry.lostItsType() && mayBeInUse(disk, entry.raw, table->first))
+        notes.typelessPartitions.emplace(table->first + entry.raw.start.value(), entry.raw.count.value());
+    }
+    const MbrTableHolder::Entry* link = table->extendedEntry();
+    table = link ? link->table.get() : nullptr;
+  }
+}
+
 std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<SearchRegion>& regions,
                                                const std::vector<FoundPartition>& finds,
                                                const resizer::SearchState& search) {
@@ -96,6 +109,7 @@ std::vector<FoundPartition> lookOutsideRegions(stddisk& disk, const std::vector<
   std::vector<FoundPartition> covered = lookIntoPartitions(disk, finds, search);
   lookInFrontOfPartitions(disk, regions, search);
   lookIntoHybridPartitions(disk, *search.notes);
+  lookIntoTypelessPartitions(disk, *search.notes);
   return covered;
 }
 

@@ -505,6 +505,9 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (mayBeOfVolume && holdsFileSystemFromStart(disk)) return readRaw(disk);
   const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !mayBeOfVolume;
   if (!hasEmptyTable && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
+  // A new table would have no place for those that aren't to come back, though Linux shows them.
+  const auto isShown = [&](const MbrEntry& entry) { return mayBeInUse(disk, entry, 0); };
+  if (hasEmptyTable && !isUnderGpt && std::ranges::any_of(sector.entries, isShown)) return readMbr(disk, sector);
   return planLayout(disk, sector, namesGpt);
 }
 

@@ -157,6 +157,17 @@ bool isBlank(stddisk& disk, std::uint64_t first) {
          Fdisk::Format::isZero(start.bytes().first(count * disk.sectorSize()));
 }
 
+bool mayBeInUse(stddisk& disk, const MbrEntry& entry, std::uint64_t tableSector) {
+  const std::uint64_t first = tableSector + entry.start.value();
+  const bool isInside = first > 1 && first <= disk.lastSector();  // the entry for a GPT begins at 1
+  if (!entry.lostItsType() || !isInside || isBlank(disk, first)) return false;
+  Medium medium(disk);
+  MbrSector sector;
+  const bool isExtended = readTable(medium, first, sector).ok() && Fdisk::Format::looksLikeTable(sector) &&
+                          !Fdisk::Format::isBootRecord(sector);
+  return !isExtended;
+}
+
 /// Entries that stood beside a lost GPT may be older than the partitions that come back, in one commit or in several.
 /// One that crosses such a partition ends where the GPT has it end, or in front of that partition if its own can still
 /// come back, or goes. Answers whether one has changed.

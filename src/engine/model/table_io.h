@@ -36,6 +36,8 @@ bool isLeftByMember(stddisk& disk);
 
 /// Whether no volume can begin at the sector, not even one that is encrypted.
 bool isBlank(stddisk& disk, std::uint64_t first);
+/// Whether an entry without a type begins with anything but a table. Linux shows such a partition.
+bool mayBeInUse(stddisk& disk, const Fdisk::Format::MbrEntry& entry, std::uint64_t tableSector);
 
 /// On another disk partitions get ids of their own.
 DiskLayout duplicateLayout(const DiskLayout& source, stddisk& to);

@@ -91,6 +91,8 @@ class ForeignNotes {
   std::map<std::uint64_t, std::uint64_t> hybridPartitions;
   /// The same of the volumes in those of them that are living partitions.
   std::map<std::uint64_t, std::uint64_t> hybridVolumes;
+  /// The same of what an MBR has without a type, if anything but a table lies at its start.
+  std::map<std::uint64_t, std::uint64_t> typelessPartitions;
 
  private:
   std::set<std::uint64_t> examined_, boundaries_;

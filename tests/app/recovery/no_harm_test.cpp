@@ -305,6 +305,11 @@ const Step oldGpt = table("label: gpt\\n1M,20M\\n50M,20M\\n150M,20M");
 /// Many boards read their loader from the 16th sector, and don't care what sector 0 says.
 const Step boardLoader = shell("yes loader | dd of=$disk seek=16 count=64 iflag=fullblock conv=notrunc");
 
+/// Encrypted, perhaps.
+Step unknownAt(std::uint64_t firstMiB) {
+  return shell("yes | dd of=$disk bs=1M seek=" + std::to_string(firstMiB) + " count=1 iflag=fullblock conv=notrunc");
+}
+
 const Case cases[] = {
     // Inside lost volumes of other kinds.
     {"AGuestInBtrfs",
@@ -1790,6 +1795,31 @@ const Case cases[] = {
      "dos 1:1+10"},
 
     // Partitions without a type, which Linux shows.
+    {"AnOlderExt4InALuksWithoutAType",
+     {table("label: dos\\n1M,99M,0"), at(50, 50, ext4), at(1, 99, luks), at(100, 50, ext4)},
+     "50+50(in LUKS) 100+50 LUKS:1+99",
+     "dos 1:1+99 2:100+50"},
+    {"AnOlderExt4InALogicalLuksWithoutAType",
+     {table("label: dos\\n1M,8M\\n9M,190M,5\\n10M,100M,0\\n111M,20M"), at(50, 50, ext4), at(10, 100, luks), at(111, 20, ext4),
+      deleted("1"), at(1, 8, ext4)},
+     "1+8 50+50(in LUKS) LUKS:10+100",
+     "dos 1:1+8 5:10+100 6:111+20"},
+    {"AnOlderExt4InAnUnknownPartitionWithoutAType",
+     {table("label: dos\\n1M,99M,0"), at(50, 50, ext4), at(100, 50, ext4), unknownAt(1)},
+     "50+50 100+50",
+     "dos 1:1+99 2:100+50",
+     Sectors{0},
+     false},
+    {"AnOlderExt4AroundAnUnknownPartitionWithoutAType",
+     {table("label: dos\\n100M,50M,0"), at(1, 199, ext4), unknownAt(100)},
+     "1+199",
+     "dos 1:100+50",
+     Sectors{},
+     false},
+    {"ANewerExt4WithAFileWhereAPartitionWithoutATypeWas",
+     {table("label: dos\\n100M,50M,0"), at(1, 199, ext4), fileAt(100, 20, MiB), unknownAt(100)},
+     "1+199",
+     "dos 1:100+50 2:1+199"},
     {"PartitionsThatLostTheirTypesInAFullTable",
      {sixPartitions, sixVolumes, deleted("5 5 5"),
       shell("for n in 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done")},

@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "app/recovery/doubts/neighbours.h"
+#include "app/recovery/probe.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
@@ -188,6 +189,20 @@ std::vector<SectorRange> hybridEntriesUnder(const Surroundings& around, const Fo
   for (const auto& [start, length] : around.notes.hybridPartitions) {
     const SectorRange entry(start, start + length);
     if (contradicts(entry, find.start, end) && !isOutdated(around, entry, find)) extents.push_back(entry);
+  }
+  return extents;
+}
+
+std::vector<SectorRange> typelessEntriesUnder(const Surroundings& around, const FoundPartition& find) {
+  std::vector<SectorRange> extents;
+  for (const auto& [start, length] : around.notes.typelessPartitions) {
+    const bool isKnown = std::ranges::count(around.finds, start, &FoundPartition::start) != 0 ||
+                         std::ranges::count(around.notes.volumes, start, &ForeignNote::start) != 0;
+    if (isKnown || start + length <= find.start || start >= find.volumeEnd()) continue;
+    // Where the find has a file or its tables, the entry is older.
+    const auto file = start > find.start ? findFileAt(around.disk, find, start) : std::nullopt;
+    if (start < find.start || (file && file->fileSize == 0 && !file->isInTables))
+      extents.emplace_back(start, start + length);
   }
   return extents;
 }

@@ -1,4 +1,4 @@
-// What the entries of a lost GPT, or of the hybrid MBR beside one, say against a find in their place.
+// What the entries of a lost GPT, of the hybrid MBR beside one, or without a type say against a find in their place.
 #pragma once
 
 #include <vector>
@@ -25,6 +25,9 @@ std::vector<SectorRange> lostEntriesUnder(const Surroundings& around, const Foun
 /// What only the hybrid MBR names, and the find would take from it. It may be encrypted: this program can't read all
 /// that Windows can.
 std::vector<SectorRange> hybridEntriesUnder(const Surroundings& around, const FoundPartition& find);
+
+/// The place of a partition that lost only its type, and holds what nobody knows: it may be encrypted, and in use.
+std::vector<SectorRange> typelessEntriesUnder(const Surroundings& around, const FoundPartition& find);
 
 /// The disk may have got the image of a smaller one since the copy of its GPT was written: then a hybrid MBR names
 /// partitions that cross those of the copy. But not every hybrid MBR follows each change. So a find that the MBR

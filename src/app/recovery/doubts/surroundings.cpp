@@ -70,6 +70,8 @@ std::uint64_t Surroundings::lengthOfLogicalAt(std::uint64_t start) const {
 
 std::uint64_t Surroundings::oldLengthAt(std::uint64_t start) const {
   std::uint64_t length = lengthOfLogicalAt(start);
+  const auto typeless = notes.typelessPartitions.find(start);
+  if (typeless != notes.typelessPartitions.end()) length = std::max(length, typeless->second);
   for (const GptSlot& entry : oldEntries()) {
     if (entry.inUse && entry.first == start && entry.last >= start) length = std::max(length, entry.last + 1 - start);
   }
