@@ -89,8 +89,10 @@ struct DiskPast {
   /// Mirrors of which it says itself that its own half is old, each with the last change of its record there. The only
   /// half that is left counts.
   std::map<RecordGuid, std::uint64_t> outdatedVolumes;
-  /// Disks of the group that it has volumes with, by its own database, each with the last store that it knows of there.
-  std::map<std::uint64_t, std::uint64_t> partners;
+  /// Disks of the group that it has volumes with, by its own database. Other halves of mirrors don't count.
+  std::set<std::uint64_t> partners;
+  /// The last store of each that it knows of, also of those with other halves of its mirrors.
+  std::map<std::uint64_t, std::uint64_t> partnerStores;
   /// Disks that had parts of volumes which the group doesn't know, and were put back to a state from before them. Once
   /// one of these is a member, the group seems to have deleted the volumes.
   std::set<std::uint64_t> olderSharers;

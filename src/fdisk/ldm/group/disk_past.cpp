@@ -472,11 +472,11 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     return lacksIt && needsGroup(plex) && !own.records.lacksData(plex) &&
            !std::ranges::all_of(own.records.childrenOf(plex), isKept);
   };
-  const auto notePartners = [&](const Vblk& plex) {
-    for (const Vblk* piece : own.records.childrenOf(plex)) {
+  const auto forEachPartner = [&](const std::vector<const Vblk*>& pieces, auto&& note) {
+    for (const Vblk* piece : pieces) {
       const auto* of = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
       const Vblk* partner = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
-      if (partner && partner != known) past.partners[partner->rid] = of->LogId;
+      if (partner && partner != known) note(partner->rid, of->LogId);
     }
   };
   const auto noteOlderSharers = [&](const Vblk& volume) {
@@ -493,7 +493,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   };
   // First, for what is new on the disk may lie in room that these have given up there.
   if (!isOnlyAway && disk.diskRid != 0) noteNewSizes(group, disk, own, past);
-  std::set<std::uint64_t> seen, seenVolumes;
+  std::set<std::uint64_t> seen, seenVolumes, sharedVolumes;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
     const Vblk* plex = own.records.parentOf(*piece);
     const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
@@ -501,7 +501,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     if (!volume || disk.diskRid == 0) {
       past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
     } else if (seen.insert(plex->rid).second) {
-      notePartners(*plex);
+      forEachPartner(own.records.childrenOf(*plex), [&](auto rid, auto) { past.partners.insert(rid); });
+      if (sharedVolumes.insert(volume->rid).second) {
+        forEachPartner(own.records.piecesOf(*volume), [&](auto rid, auto store) { past.partnerStores[rid] = store; });
+      }
       const auto& fields = *volume->as<VolumeFields>();
       const bool isSmaller = knownVolume && fields.VolSize < knownVolume->as<VolumeFields>()->VolSize;
       if (isSmaller && past.mayBeNewest && commitIdOf(*plex) > asKnown.LogId) past.shrunkVolumes.insert(fields.GUID);

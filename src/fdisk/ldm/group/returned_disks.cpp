@@ -131,10 +131,11 @@ void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids)
 }
 
 /// The disk may have had a later store with one that is missing than the group has. Its own records no longer tell of
-/// that once it is a member, and what it has of their volumes would seem to be older. With just that number, the
-/// missing one would seem to have been away only, and what it has of its own to be deleted.
+/// that once it is a member, and what it has of their volumes would seem to be older, or an old image of a mirror's
+/// other half to be up to date. With just that number, the missing one would seem to have been away only, and what it
+/// has of its own to be deleted.
 void noteStoresOfPartners(LdmDiskGroup& group, const DiskPast& past) {
-  for (const auto& [rid, store] : past.partners) {
+  for (const auto& [rid, store] : past.partnerStores) {
     const LdmDisk* partner = group.findDiskByRid(rid);
     auto* record = group.records.fieldsOf<DiskFields>(rid);
     if (!record || !partner || partner->diskType != LdmDiskType::Missing || record->LogId == 0) continue;
