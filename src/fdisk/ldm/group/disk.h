@@ -77,6 +77,8 @@ struct DiskPast {
   /// Volumes that have become smaller there. What the group still has of them isn't lost, but waits for their other
   /// disks.
   std::set<RecordGuid> shrunkVolumes;
+  /// Those of them that are no mirrors there. Once the group has removed the other halves, they come back as they are.
+  std::set<RecordGuid> shrunkHalves;
   /// Not all that it has of its own can be taken from ownVolumes: something else lies in the place of a volume by now,
   /// another disk of it isn't the group's or knows this one from a later time, or nobody knows what the disk has.
   bool mayHoldMore = false;

@@ -507,7 +507,10 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       }
       const auto& fields = *volume->as<VolumeFields>();
       const bool isSmaller = knownVolume && fields.VolSize < knownVolume->as<VolumeFields>()->VolSize;
-      if (isSmaller && past.mayBeNewest && commitIdOf(*plex) > asKnown.LogId) past.shrunkVolumes.insert(fields.GUID);
+      if (isSmaller && past.mayBeNewest && commitIdOf(*plex) > asKnown.LogId) {
+        past.shrunkVolumes.insert(fields.GUID);
+        if (own.records.volumeTypeOf(*volume) == LdmVolType::Simple) past.shrunkHalves.insert(fields.GUID);
+      }
       if (past.resizedVolumes.findVolumeByGuid(volume->as<VolumeFields>()->GUID)) continue;
       if (isOwn(*plex, *volume, knownVolume)) {
         noteOwnPlex(group, own.records, *plex, past);

@@ -132,8 +132,14 @@ Common::Error RemoveMirror(LdmDiskGroup& group, std::uint64_t volumeRid, std::ui
     }
     std::vector<std::uint64_t> kept = plexesOf(changed, volumeRid);
     std::erase(kept, plexRid);
+    const RecordGuid guid = changed.records.fieldsOf<VolumeFields>(volumeRid)->GUID;
+    const auto hasShrunkApart = [&](std::uint64_t piece) {
+      const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(piece)->DiskRID);
+      return disk && disk->past.shrunkHalves.contains(guid);
+    };
     const auto isWhole = [&](std::uint64_t other) {
-      return changed.lostColumns(*changed.records.findRecordByRid(other)).empty();
+      return changed.lostColumns(*changed.records.findRecordByRid(other)).empty() ||
+             std::ranges::all_of(subdisksOf(changed, other), hasShrunkApart);
     };
     if (std::ranges::none_of(kept, isWhole)) {
       const auto isThere = [&](std::uint64_t other) { return hasItsDisks(changed, other); };
