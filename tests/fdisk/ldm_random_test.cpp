@@ -1516,6 +1516,31 @@ TEST(GroupHistory, GivesARaid5VolumeTheSizeThatItGotWithoutTheRestOfTheGroup) {
   }
 }
 
+TEST(GroupHistory, KeepsWhatAVolumeHasGrownByOnTheDiskOfAnOldColumnWhereTheOthersHaveGivenItsRoomAway) {
+  History history = History::of(4);
+  const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3}, 2 * unit, LdmVolType::Raid5},
+                                   {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                                   {Act::take, 0, {4}},
+                                   {Act::grow, 1, {1, 2, 3}, 4 * unit},
+                                   {Act::take, 0, {3}},
+                                   {Act::write, 1},
+                                   {Act::take, 0, {1}},
+                                   {Act::take, 0, {2}},
+                                   {Act::putBack, 0, {3}},
+                                   {Act::remove, 1},
+                                   {Act::grow, 2, {3}, 2 * unit},
+                                   {Act::write, 2},
+                                   {Act::take, 0, {3}},
+                                   {Act::putBack, 0, {4}},
+                                   {Act::create, 3, {4}, unit, LdmVolType::Simple},
+                                   {Act::putBack, 0, {1}},
+                                   {Act::putBack, 0, {2}},
+                                   {Act::putBack, 0, {3}},
+                                   {Act::create, 4, {4}, unit, LdmVolType::Simple}};
+  for (const Step& step : steps) history.run(step);
+  EXPECT_EQ(history.shown.at(2).size, 2 * unit) << history.story;
+}
+
 TEST(GroupHistory, KeepsWhatIsLeftOfAVolumeThatHasShrunkApartThoughItsDisksComeBackOneByOne) {
   for (const LdmVolType type : {LdmVolType::Mirrored, LdmVolType::Raid5}) {
     History history = History::of(4);

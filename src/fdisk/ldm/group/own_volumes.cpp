@@ -83,11 +83,11 @@ void addMissingRecord(LdmDiskGroup& group, const LdmDisk& disk) {
 
 }  // namespace
 
-bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place, const Records& resized) {
-  return std::ranges::any_of(group.records, [&](const Vblk& record) {
+bool isTaken(const Records& records, const SubdiskFields& place, const Records& resized) {
+  return std::ranges::any_of(records, [&](const Vblk& record) {
     if (!overlaps(record, place)) return false;
-    const Vblk* plex = group.records.parentOf(record);
-    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    const Vblk* plex = records.parentOf(record);
+    const Vblk* volume = plex ? records.parentOf(*plex) : nullptr;
     return !volume || !resized.findVolumeByGuid(volume->as<VolumeFields>()->GUID);
   });
 }
@@ -110,7 +110,7 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
       continue;
     }
     place.DiskRID = Rid(member->diskRid);
-    hasRoom &= !isTaken(group, place, past.resizedVolumes) && isInRegionForVolumes(*member, place);
+    hasRoom &= !isTaken(group.records, place, past.resizedVolumes) && isInRegionForVolumes(*member, place);
   }
   LdmDiskGroup alone;
   alone.records.add(*own.parentOf(plex));
@@ -185,7 +185,7 @@ bool canTakeNewSizes(const LdmDiskGroup& group, const Records& resized) {
     // Once it is deleted, nothing needs its room.
     return !isKnown || (isKnownThere(group, resized, volume) &&
                         std::ranges::none_of(resized.piecesOf(volume), [&](const Vblk* piece) {
-                          return isTaken(group, *piece->as<SubdiskFields>(), resized);
+                          return isTaken(group.records, *piece->as<SubdiskFields>(), resized);
                         }));
   });
 }
@@ -361,7 +361,7 @@ void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes) {
 void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
   for (const Vblk& plex : ownVolumes) {
     const std::vector<const Vblk*> pieces = ownVolumes.childrenOf(plex);
-    const auto isThere = [&](const Vblk* piece) { return isTaken(group, *piece->as<SubdiskFields>()); };
+    const auto isThere = [&](const Vblk* piece) { return isTaken(group.records, *piece->as<SubdiskFields>()); };
     if (plex.kind() != VblkKind::Plex || std::ranges::any_of(pieces, isThere)) continue;
     const auto& fields = *ownVolumes.parentOf(plex)->as<VolumeFields>();
     const auto& shape = *plex.as<PlexFields>();

@@ -10,8 +10,8 @@ namespace Fdisk::Ldm {
 void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex, DiskPast& past);
 /// Volumes that only the disk knows become the group's. Of one that lies on several disks the first brings all.
 void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes);
-/// Whether the group has a piece of a volume there, other than of those that will have another size.
-bool isTaken(const LdmDiskGroup& group, const SubdiskFields& place, const Records& resized = {});
+/// Whether the records have a piece of a volume there, other than of those that will have another size.
+bool isTaken(const Records& records, const SubdiskFields& place, const Records& resized = {});
 
 /// Keeps the records of volumes that have another size or place on the disk than the group knows, and lie on no others
 /// but such as were used together with it to the end. They have it as it is, for nobody has written it without them. In

@@ -38,7 +38,7 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
       const Records& resized = disk.past.resizedVolumes;
       const auto staysAlone = [&](const Vblk& record) {
         // Something else may lie there by now, until the group gives it up.
-        if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group, *piece, resized);
+        if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group.records, *piece, resized);
         return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
       };
       const auto lacksOther = [&](const Vblk& record) {
@@ -49,8 +49,15 @@ std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::u
                !(disks.contains(piece->DiskRID) &&
                  hasSame(group.findDiskByRid(piece->DiskRID)->past.resizedVolumes, record, resized));
       };
+      // On the disk of an old column, another volume may have grown into its room since. Only one of them can have it.
+      const auto isGivenAway = [&](const Vblk& record) {
+        const auto* piece = record.as<SubdiskFields>();
+        return piece && resized.waitsForData(record) && std::ranges::any_of(disks, [&](std::uint64_t other) {
+                 return isTaken(group.findDiskByRid(other)->past.resizedVolumes, *piece, resized);
+               });
+      };
       if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || std::ranges::any_of(resized, lacksOther) ||
-          !canTakeNewSizes(group, resized)) {
+          std::ranges::any_of(resized, isGivenAway) || !canTakeNewSizes(group, resized)) {
         disks.erase(rid);
       }
     }
