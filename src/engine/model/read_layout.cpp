@@ -450,6 +450,23 @@ bool hasUnnamedGpt(stddisk& disk) {
   return gpt && gpt->isPrimaryGood();
 }
 
+/// Whether sector 0 has a partition without a type that may be in use, and would be lost or cut off with a new table: a
+/// GPT that comes back may have it as well.
+bool hasTypelessPartition(stddisk& disk, const MbrSector& sector, bool isUnderGpt) {
+  Medium medium(disk);
+  const std::optional<Gpt> gpt = isUnderGpt ? Gpt::read(medium) : std::nullopt;
+  const auto isInGpt = [&](const MbrEntry& entry) {
+    const std::uint64_t first = entry.start.value(), end = first + entry.count.value();
+    for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) {
+      const GptEntry own = gpt->entry(slot);
+      if (!own.isFree() && own.first.value() == first && own.last.value() + 1 >= end) return true;
+    }
+    return false;
+  };
+  return std::ranges::any_of(sector.entries,
+                             [&](const MbrEntry& entry) { return mayBeInUse(disk, entry, 0) && !isInGpt(entry); });
+}
+
 /// A signature at the end alone may be that of the last partition. Some kinds of volumes clear the disk's start: they
 /// are older than a GPT that is there, or that sector 0 names. But one that was put over them by mistake may leave them
 /// whole, and was never filled.
@@ -505,9 +522,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   if (mayBeOfVolume && holdsFileSystemFromStart(disk)) return readRaw(disk);
   const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !mayBeOfVolume;
   if (!hasEmptyTable && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
-  // A new table would have no place for those that aren't to come back, though Linux shows them.
-  const auto isShown = [&](const MbrEntry& entry) { return mayBeInUse(disk, entry, 0); };
-  if (hasEmptyTable && !isUnderGpt && std::ranges::any_of(sector.entries, isShown)) return readMbr(disk, sector);
+  if (hasEmptyTable && hasTypelessPartition(disk, sector, isUnderGpt)) return readMbr(disk, sector);
   return planLayout(disk, sector, namesGpt);
 }
 
