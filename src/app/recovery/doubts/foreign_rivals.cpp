@@ -108,13 +108,17 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
     const auto isIt = [&](const ForeignVolume& v) {
       return v.start == note.start && (note.length == 0 || v.length == note.length);
     };
+    const bool hasEntry = around.notes.typelessPartitions.contains(note.start);
+    const auto liesLikeFile = [&] {
+      return (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
+             !isUsualStart(note.start, around.disk.sectorSize());
+    };
     // It may take the last sectors of the partition, which the find's own volume leaves free. One that reaches farther
     // casts doubt on the find.
     if (note.isWrittenOver || note.start <= find.start || note.start >= find.volumeEnd() ||
-        isInUseSince(find, note.lastUse) || (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
-        !isUsualStart(note.start, around.disk.sectorSize()) || around.notes.guestPartitions.contains(note.start) ||
-        std::ranges::none_of(around.foreignVolumes, isIt) ||
-        isFileIn(around, find, note).value_or(!holdsFiles && !reachesOutOfSwap(note))) {
+        isInUseSince(find, note.lastUse) || (!hasEntry && liesLikeFile()) ||
+        around.notes.guestPartitions.contains(note.start) || std::ranges::none_of(around.foreignVolumes, isIt) ||
+        isFileIn(around, find, note).value_or(!holdsFiles && !hasEntry && !reachesOutOfSwap(note))) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);

@@ -201,8 +201,7 @@ std::vector<SectorRange> typelessEntriesUnder(const Surroundings& around, const 
     if (isKnown || start + length <= find.start || start >= find.volumeEnd()) continue;
     // Where the find has a file or its tables, the entry is older.
     const auto file = start > find.start ? findFileAt(around.disk, find, start) : std::nullopt;
-    if (start < find.start || (file && file->fileSize == 0 && !file->isInTables))
-      extents.emplace_back(start, start + length);
+    if (!file || (file->fileSize == 0 && !file->isInTables)) extents.emplace_back(start, start + length);
   }
   return extents;
 }
