@@ -46,10 +46,10 @@ std::uint64_t findTablePlace(const stddisk& disk, std::uint64_t start, std::uint
   return 0;
 }
 
-/// The wanted place for the table of a partition that has none of its own; 0: any.
-std::uint64_t findOldTableOf(const holder& partition) {
-  const std::vector<LostVolume>& known = partition.disk->lostVolumes;
-  const auto found = std::ranges::find(known, partition.first, &LostVolume::first);
+/// The wanted place for the table of the partition at start, if it has none of its own; 0: any.
+std::uint64_t findOldTableOf(const stddisk& disk, std::uint64_t start) {
+  const std::vector<LostVolume>& known = disk.lostVolumes;
+  const auto found = std::ranges::find(known, start, &LostVolume::first);
   return found == known.end() ? 0 : found->oldTable;
 }
 
@@ -169,6 +169,8 @@ std::uint64_t Chain::findPlace(std::uint64_t start, std::uint64_t from, std::uin
     if (table->first < start) from = std::max(from, table->first + 1);
     for (const Entry& entry : table->getEntries()) {
       if (entry.partition && entry.partition->first < start) from = std::max(from, endOf(*entry.partition));
+      const std::uint64_t typelessEnd = table->first + entry.raw.start.value() + entry.raw.count.value();
+      if (entry.lostItsType() && typelessEnd <= start) from = std::max(from, typelessEnd);
     }
   }
   return findTablePlace(*entry_.table->disk, start, from, wanted);
@@ -224,23 +226,29 @@ MbrTableHolder* Chain::insertAfter(MbrTableHolder& table, std::uint64_t place, s
 /// A table that describes a later partition gives it a table of its own. Partitioning programs leave such tables when
 /// they delete the extended partition's first partition.
 bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t end) {
-  const auto used =
-      std::ranges::find_if(host.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; });
+  // Beside another one, most tools wouldn't see a partition without a type, and drop it with their next change.
+  const auto used = std::ranges::find_if(host.getEntries(), [&](const Entry& entry) {
+    const bool isTypeless = entry.lostItsType() && host.first + entry.raw.start.value() != start;
+    return entry.partition || (isTypeless && mayBeInUse(*host.disk, entry.raw, host.first));
+  });
   if (used == host.getEntries().end()) return findDataSlot(host, start) != noSlot;
-  holder& later = *used->partition;
-  if (later.first < end) return false;
-  const std::uint64_t place = findPlace(later.first, end, findOldTableOf(later));
+  const holder* later = used->partition.get();
+  const std::uint64_t first = later ? later->first : host.first + used->raw.start.value();
+  if (first < end) return false;
+  const std::uint64_t place = findPlace(first, end, findOldTableOf(*host.disk, first));
   if (place == 0) return false;
-  MbrTableHolder* own = insertAfter(host, place, endOf(later));
+  MbrTableHolder* own = insertAfter(host, place, later ? endOf(*later) : first + used->raw.count.value());
   if (!own) return false;
 
   Entry& moved = own->getEntries()[0];
   moved.raw = used->raw;
-  moved.raw.start = static_cast<std::uint32_t>(later.first - place);
+  moved.raw.start = static_cast<std::uint32_t>(first - place);
   moved.state = used->state;
   moved.partition = std::move(used->partition);
-  moved.partition->parent = own;
-  moved.partition->entryIndex = 0;
+  if (moved.partition) {
+    moved.partition->parent = own;
+    moved.partition->entryIndex = 0;
+  }
   used->raw = {};
   used->state = 0;
   return true;
