@@ -290,6 +290,16 @@ class History {
     isPlain = false;
   }
 
+  /// Linux still shows them.
+  void loseTypes() {
+    std::vector<std::byte> first = disk.sector(0);
+    for (std::size_t place = 450; place < 510; place += 16) {
+      const bool isExtended = first[place] == std::byte{0x05} || first[place] == std::byte{0x0F};
+      if (!isExtended && chance(70)) first[place] = std::byte{0};
+    }
+    tell("some types zeroed", [&](DiskImage& image) { image.setSector(0, first); });
+  }
+
   void lose() {
     if (chance(7)) return writeImage();
     if (chance(7)) return writeHalfATable();
@@ -300,7 +310,9 @@ class History {
     }
     if (chance(10)) return tell("wipefs", shell("wipefs -qaf -t dos,gpt,PMBR $disk"));
     if (chance(10) && !loaderSectors) return tell("start zeroed", zeroed(0, roomForTable()));
-    const bool losesAll = chance(40);
+    const bool losesTypes = !isGpt && chance(15);
+    if (losesTypes) loseTypes();
+    const bool losesAll = !losesTypes && chance(40);
     do {
       const std::vector<ListedPartition> listed = listPartitions(disk);
       if (listed.empty()) break;
