@@ -520,9 +520,10 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   // A file system older than a table that was emptied is still there; its boot record isn't.
   const bool mayBeOfVolume = !sector.isSigned() || isBootRecord(sector) || (mayStartVolume(sector) && !isUnderGpt);
   if (mayBeOfVolume && holdsFileSystemFromStart(disk)) return readRaw(disk);
-  const bool hasEmptyTable = looksLikeTable(sector) && !namesGpt && !mayBeOfVolume;
-  if (!hasEmptyTable && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
-  if (hasEmptyTable && hasTypelessPartition(disk, sector, isUnderGpt)) return readMbr(disk, sector);
+  // It may keep the boot record of a volume that is gone.
+  const bool isTable = looksLikeTable(sector) && !namesGpt;
+  if ((!isTable || mayBeOfVolume) && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
+  if (isTable && hasTypelessPartition(disk, sector, isUnderGpt)) return readMbr(disk, sector);
   return planLayout(disk, sector, namesGpt);
 }
 

@@ -1844,6 +1844,10 @@ const Case cases[] = {
      {oldGpt, table("label: dos\\n1M,99M,0"), at(1, 99, luks), at(150, 20, ext4)},
      "150+20 LUKS:1+149",
      "dos 1:1+99 2:150+20"},
+    {"ALuksWithoutATypeWhereSectorZeroKeepsTheBootRecordOfAnOlderFat32",
+     {shell("mkfs.fat -F 32 -s 1 $disk"), table("label: dos\\n1M,40M,0\\n41M,99M,0"), at(1, 40, ext4), at(41, 99, luks)},
+     "1+40 LUKS:41+159",
+     "dos 1:1+40 2:41+99"},
     {"AGptWhoseHybridMbrLostItsTypes",
      {oldGpt, shell("sgdisk -h 2 $disk; for n in 1 2; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) "
                     "conv=notrunc; done"),
