@@ -4,7 +4,6 @@
 #include <string_view>
 
 #include "app/recovery/doubts/neighbours.h"
-#include "app/recovery/probe.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
@@ -198,10 +197,9 @@ std::vector<SectorRange> typelessEntriesUnder(const Surroundings& around, const 
   for (const auto& [start, length] : around.notes.typelessPartitions) {
     const bool isKnown = std::ranges::count(around.finds, start, &FoundPartition::start) != 0 ||
                          std::ranges::count(around.notes.volumes, start, &ForeignNote::start) != 0;
-    if (isKnown || start + length <= find.start || start >= find.volumeEnd()) continue;
-    // Where the find has a file or its tables, the entry is older.
-    const auto file = start > find.start ? findFileAt(around.disk, find, start) : std::nullopt;
-    if (!file || (file->fileSize == 0 && !file->isInTables)) extents.emplace_back(start, start + length);
+    // A file of the find may be there, or have been there.
+    if (!isKnown && start + length > find.start && start < find.volumeEnd())
+      extents.emplace_back(start, start + length);
   }
   return extents;
 }
