@@ -1516,6 +1516,22 @@ TEST(GroupHistory, GivesARaid5VolumeTheSizeThatItGotWithoutTheRestOfTheGroup) {
   }
 }
 
+TEST(GroupHistory, ReadsARaid5VolumeWhoseDisksComeBackTwoByTwo) {
+  History history = History::of(5);
+  const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3, 4}, 6 * unit, LdmVolType::Raid5},
+                                   {Act::take, 0, {5}},
+                                   {Act::write, 1},
+                                   {Act::swap},
+                                   {Act::create, 2, {5}, unit, LdmVolType::Simple},
+                                   {Act::putBack, 0, {1}},
+                                   {Act::putBack, 0, {2}},
+                                   {Act::create, 3, {5}, unit, LdmVolType::Simple},
+                                   {Act::putBack, 0, {3}},
+                                   {Act::putBack, 0, {4}}};
+  for (const Step& step : steps) history.run(step);
+  EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+}
+
 TEST(GroupHistory, KeepsWhatAVolumeHasGrownByOnTheDiskOfAnOldColumnWhereTheOthersHaveGivenItsRoomAway) {
   History history = History::of(4);
   const std::vector<Step> steps = {{Act::create, 1, {1, 2, 3}, 2 * unit, LdmVolType::Raid5},

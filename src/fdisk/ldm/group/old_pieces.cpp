@@ -120,14 +120,16 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
   std::set<std::uint64_t> found;
   const Vblk* ownDisk = own.ownDisk();
   const std::uint64_t last = ownDisk ? ownDisk->as<DiskFields>()->LogId : 0;
+  const bool isNoted = own.records.tellDisksOf(own.vmdb.committedLogId.value());  // not another system's
   for (const LdmDisk& disk : group.disks) {
     const Vblk* then = disk.isUsable() && disk.diskRid != 0 ? own.records.findDiskByGuid(disk.diskGuid) : nullptr;
     if (last == 0 || !then || then->as<DiskFields>()->LogId != last) continue;
     const bool hadIt = std::ranges::any_of(databases, [&](const Database* each) {
       if (!isOfDisk(*each, disk)) return false;
-      // Of a disk that stays out, noteMembers (store_marks) leaves one less than that store.
+      // Of a disk that stays out, noteMembers (store_marks) leaves one less than that store. So does one that came back
+      // before this one (noteStoresOfPartners in returned_disks).
       const Vblk* known = each->records.findDiskByGuid(own.privHead.diskGuid.text());
-      const bool wasLeftOut = ofMirrors && known && known->as<DiskFields>()->LogId + 1 == last;
+      const bool wasLeftOut = (ofMirrors || isNoted) && known && known->as<DiskFields>()->LogId + 1 == last;
       return wasLeftOut || each->records.tellDisksOf(last) || each->storeOnDisk == last;  // or was cut off in it
     });
     if (!hadIt) found.insert(disk.diskRid);
