@@ -91,7 +91,7 @@ std::uint64_t LdmDiskGroup::firstPlexStripeSize(const Vblk& volume) const {
 }
 
 bool LdmDiskGroup::isLayoutSound(const Vblk& volume) const {
-  constexpr std::size_t mostPlexes = 32;
+  constexpr std::size_t mostPlexes = 256;  // more than anybody has disks; a forged one may have thousands
   const std::vector<const Vblk*> plexes = records.childrenOf(volume);
   if (plexes.size() > mostPlexes || (plexes.size() == 1 && records.childrenOf(*plexes.front()).empty())) return false;
   return volumeTypeOf(volume) != LdmVolType::Invalid && volume.as<VolumeFields>()->VolSize != 0 &&
