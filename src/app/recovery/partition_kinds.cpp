@@ -21,6 +21,7 @@ struct Slots {
                                return find->start == first || find->oldTable == first;
                              });
       free -= !entry.isFree() && !comesBack;
+      unused -= !entry.isFree();
       if (entry.table && extendedEnd == 0) {
         extendedFirst = first;
         extendedEnd = end;
@@ -39,7 +40,7 @@ struct Slots {
     return std::ranges::any_of(primaries, [&](const auto& one) { return one.first < end && one.second > first; });
   }
 
-  int free = 4;
+  int free = 4, unused = 4;
   std::uint64_t extendedFirst = 0, extendedEnd = 0, logicalEnd = 0;
   std::vector<std::pair<std::uint64_t, std::uint64_t>> primaries;  // first sector and end
 };
@@ -48,7 +49,7 @@ struct Slots {
 struct Undecided {
   std::size_t index;
   std::uint64_t start;
-  bool hasRoomForTable, wasLogical;
+  bool hasRoomForTable, wasLogical, hasOldEntry;
 };
 
 Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<FoundPartition*>& finds,
@@ -67,7 +68,9 @@ Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<Fo
     return other.standing < LostVolume::overwritten && other.holds(find.oldTable) && !other.holds(find.start);
   });
   // The table in front of a doubtful one may be part of a file as well.
-  return {index, find.start, hasRoom, hasOldTable && find.isCertain() && !liesInOther};
+  const MbrTableHolder& mbr = *disk.getMbrTableHolder(layoutAsRead);
+  const bool hasOldEntry = mbr.findTypelessEntry(find.start) || mbr.findTypelessEntry(find.oldTable);
+  return {index, find.start, hasRoom, hasOldTable && find.isCertain() && !liesInOther, hasOldEntry};
 }
 
 /// Logical partitions lie side by side: those from first to before end are, all others are primary.
@@ -94,6 +97,8 @@ Choice findBest(const Slots& slots, const std::vector<Undecided>& finds) {
     const bool followsExtended =
         finds[first].start >= slots.extendedEnd && (first == 0 || finds[first - 1].start < slots.extendedEnd);
     if (hasExtended && !followsExtended) continue;
+    // The first one's old entry becomes that of the extended partition.
+    if (!hasExtended && slots.unused == 0 && !finds[first].hasOldEntry) continue;
     const std::uint64_t from = hasExtended ? slots.extendedEnd : finds[first].start;
     int withoutRoom = 0, objections = againstOldTable * oldTables;
     for (std::size_t last = first; last < finds.size() && !slots.hasPrimaryBetween(from, finds[last].start); ++last) {

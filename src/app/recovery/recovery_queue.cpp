@@ -123,6 +123,10 @@ void queueTogether(std::uint64_t number, Finds& finds, Chooser chooser) {
     finds[i]->primary = kinds[i] == PartitionKind::primary;
     queueFoundPartition(*finds[i]);
   }
+  // A logical one may have left its old entry, which had lost its type, to a primary one in front of it.
+  for (std::size_t i = 0; i < finds.size(); ++i) {
+    if (kinds[i] == PartitionKind::primary && !isQueued(*finds[i])) queueFoundPartition(*finds[i]);
+  }
 }
 
 }  // namespace

@@ -90,7 +90,13 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.last() > mbrLimit) return nullptr;
   if (!request.primary || around != entries.end()) {
+    // A primary entry that lost its type would be a second one for it, and may be the only one for the extended
+    // partition.
+    const std::optional<unsigned> old = root.findTypelessEntry(place.start);
+    MbrTableHolder::Entry typeless = old ? std::exchange(entries[*old], {}) : MbrTableHolder::Entry{};
     const LogicalSlot added = addLogicalSlot(root, place.start, place.tableStart, place.length);
+    if (old && added.table) root.markChanged();
+    if (old && !added.table) entries[*old] = std::move(typeless);
     return added.table ? fill(*added.table, added.slot, place, type, std::move(partition)) : nullptr;
   }
   const FormerEntry former = root.disk->former.entryAt(place.start);

@@ -454,7 +454,10 @@ bool hasUnnamedGpt(stddisk& disk) {
 /// GPT that comes back may have it as well.
 bool hasTypelessPartition(stddisk& disk, const MbrSector& sector, bool isUnderGpt) {
   Medium medium(disk);
-  const std::optional<Gpt> gpt = isUnderGpt ? Gpt::read(medium) : std::nullopt;
+  // The entry for a GPT may have lost its type with the others.
+  const bool wasHybrid = std::ranges::any_of(
+      sector.entries, [](const MbrEntry& entry) { return entry.lostItsType() && entry.start.value() == 1; });
+  const std::optional<Gpt> gpt = isUnderGpt || wasHybrid ? Gpt::read(medium) : std::nullopt;
   const auto isInGpt = [&](const MbrEntry& entry) {
     const std::uint64_t first = entry.start.value(), end = first + entry.count.value();
     for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) {

@@ -292,6 +292,12 @@ const Step sixVolumes = [](DiskImage& disk) {
 };
 const std::string sixFound = "1+9 10+10 20+10 31+9 41+9 51+9";
 const std::string sixBack = "dos 1:1+9 2:10+10 3:20+10 5:31+9 6:41+9 7:51+9";
+const Step fiveVolumes = [](DiskImage& disk) {
+  for (const std::uint64_t first : {1, 32, 63, 94, 125}) build(disk, {at(first, 30, ext4)});
+};
+const std::string fiveFound = "1+30 32+30 63+30 94+30 125+30";
+const Step fourTypesLost =
+    shell("for n in 1 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done");
 /// As a recovery leaves the table of a larger disk.
 const Step cutGpt = [](DiskImage& disk) {
   std::optional<Fdisk::Format::Gpt> gpt = Fdisk::Format::Gpt::read(disk);
@@ -1849,9 +1855,12 @@ const Case cases[] = {
      "1+40 LUKS:41+159",
      "dos 1:1+40 2:41+99"},
     {"AGptWhoseHybridMbrLostItsTypes",
-     {oldGpt, shell("sgdisk -h 2 $disk; for n in 1 2; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) "
-                    "conv=notrunc; done"),
-      at(50, 20, luks), at(150, 20, ext4)},
+     {oldGpt, shell("sgdisk -h 2 $disk"), fourTypesLost, at(50, 20, luks), at(150, 20, ext4)},
+     "150+20 LUKS:50+100",
+     "gpt 1:1+20 2:50+20 3:150+20",
+     std::nullopt},
+    {"OneThatHasOnlyItsSecondCopyLeft",
+     {oldGpt, shell("sgdisk -h 2 $disk"), fourTypesLost, at(50, 20, luks), at(150, 20, ext4), zeroed(1, 33)},
      "150+20 LUKS:50+100",
      "gpt 1:1+20 2:50+20 3:150+20",
      std::nullopt},
@@ -1861,12 +1870,23 @@ const Case cases[] = {
      "dos 1:100+50",
      Sectors{},
      false},
+
     {"PartitionsThatLostTheirTypesInAFullTable",
      {sixPartitions, sixVolumes, deleted("5 5 5"),
       shell("for n in 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done")},
      "10+10 20+10 31+9 41+9 51+9",
      sixBack,
      Sectors{0, 30 * MiB, 40 * MiB, 50 * MiB}},
+    {"FourThatLostTheirTypesBehindAnOlderOne",
+     {table("label: dos\\n32M,30M\\n63M,30M\\n94M,30M\\n125M,30M"), fiveVolumes, fourTypesLost},
+     fiveFound,
+     "dos 1:32+30 2:63+30 4:1+30 5:94+30 6:125+30",
+     Sectors{0, 94 * MiB - 1, 125 * MiB - 1}},
+    {"FourThatLostTheirTypesAroundAnOlderOne",
+     {table("label: dos\\n1M,30M\\n32M,30M\\n63M,30M\\n125M,30M"), fiveVolumes, fourTypesLost},
+     fiveFound,
+     "dos 1:1+30 2:32+30 4:125+30 5:63+30 6:94+30",
+     Sectors{0, 63 * MiB - 1, 94 * MiB - 1}},
 
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",
