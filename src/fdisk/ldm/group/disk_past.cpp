@@ -455,15 +455,17 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
     return !isOnlyAway && !wasLastUsedWithOthers(group, own, databases) &&
            countOnMembers(group, own.records, pieces) == 0 && !wasDeletedWithOthers(group, own, plex, databases);
   };
+  // A disk that came back first may have told of a later store than the group's last one with this disk
+  // (noteStoresOfPartners in returned_disks). What has changed here before that store is news all the same.
+  const bool wasToldOfLaterStore = own.records.tellDisksOf(asKnown.LogId + 1);
   // The group can't have deleted what the disk got after their last store together. The members that should hold the
   // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
   const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
     // Of a disk whose copy was cleared, the group has forgotten their last store: the other disks tell.
     const bool wasDeleted = asKnown.LogId == 0 && wasDeletedWithOthers(group, own, plex, databases);
-    // The group may know the volume from before it had grown onto this disk. One that came back first may have told of
-    // a later store since (noteStoresOfPartners in returned_disks).
-    const bool hasGrown = knownVolume && (commitIdOf(*own.records.parentOf(plex)) > asKnown.LogId ||
-                                          own.records.tellDisksOf(asKnown.LogId + 1));
+    // The group may know the volume from before it had grown onto this disk.
+    const bool hasGrown =
+        knownVolume && (commitIdOf(*own.records.parentOf(plex)) > asKnown.LogId || wasToldOfLaterStore);
     const bool isNews = past.mayBeNewest && (commitIdOf(plex) > asKnown.LogId || hasGrown) && !wasDeleted;
     // Without another half, what a volume has grown by is nowhere else.
     const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
@@ -507,7 +509,7 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
       }
       const auto& fields = *volume->as<VolumeFields>();
       const bool isSmaller = knownVolume && fields.VolSize < knownVolume->as<VolumeFields>()->VolSize;
-      if (isSmaller && past.mayBeNewest && commitIdOf(*plex) > asKnown.LogId) {
+      if (isSmaller && past.mayBeNewest && (commitIdOf(*plex) > asKnown.LogId || wasToldOfLaterStore)) {
         past.shrunkVolumes.insert(fields.GUID);
         if (own.records.volumeTypeOf(*volume) == LdmVolType::Simple) past.shrunkHalves.insert(fields.GUID);
       }
