@@ -6,148 +6,11 @@
 #include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/own_volumes.h"
 #include "fdisk/ldm/group/store_marks.h"
-#include "fdisk/ldm/group/vblk_image.h"
+#include "fdisk/ldm/group/use_apart.h"
 
 namespace Fdisk::Ldm {
 
 namespace {
-
-/// Whether another system made the volume in the last store of this database, and these records have it from there. A
-/// store of ours may have given it a later number since (store_marks). Windows makes a volume in steps, and numbers
-/// each: the pieces come first, and the volume itself has the last one.
-bool haveNewVolume(const Records& records, const Database& own, const Vblk& volume) {
-  const auto* now = records.fieldsOf<VolumeFields>(volume.rid);
-  if (volume.kind() != VblkKind::Volume || !now) return false;
-  VolumeFields then = *volume.as<VolumeFields>();
-  const std::uint64_t stepsBetween = hasParity(own.records.volumeTypeOf(volume)) ? 4 : 3;
-  const std::uint64_t firstStep = std::exchange(then.LogComId, now->LogComId) - stepsBetween;
-  const std::vector<const Vblk*> pieces = own.records.piecesOf(volume);
-  return then == *now && !pieces.empty() && std::ranges::all_of(pieces, [&](const Vblk* piece) {
-           return commitIdOf(*piece) == firstStep && hasSame(records, *piece, own.records);
-         });
-}
-
-}  // namespace
-
-bool comeFrom(const Database& own, const Records& records, const Vmdb& vmdb) {
-  const std::uint64_t last = own.vmdb.committedLogId.value();
-  const bool isNewest = vmdb.committedLogId.value() == last;
-  const auto isOfStore = [&](const Vblk& record) { return commitIdOf(record) == last && last != 0; };
-  const auto isSame = [&](const Vblk& record, const Vblk& known) {
-    // What has become old since keeps its number.
-    Vblk then = record;
-    const auto* half = known.as<PlexFields>();
-    const auto* piece = known.as<SubdiskFields>();
-    if (auto* fields = then.as<PlexFields>(); fields && half)
-      fields->PlxFlags |= half->PlxFlags & PlexFields::waitsForCopy;
-    if (auto* fields = then.as<SubdiskFields>(); fields && piece)
-      fields->Flags |= piece->Flags & SubdiskFields::waitsForRebuild;
-    return then.fields == known.fields && hasSame(records, record, own.records);
-  };
-  bool hasAny = false;
-  for (const Vblk& record : own.records) {
-    if (!isOfStore(record)) continue;
-    const Vblk* known = records.findRecordByRid(record.rid);
-    const bool hasIt =
-        (known && isOfStore(*known) && isSame(record, *known)) || (!isNewest && haveNewVolume(records, own, record));
-    if (!hasIt && (isNewest || (known && isOfStore(*known)))) return false;
-    hasAny |= hasIt;
-  }
-  return hasAny && std::ranges::none_of(records, [&](const Vblk& record) {
-           return isOfStore(record) && !own.records.findRecordByRid(record.rid);
-         });
-}
-
-namespace {
-
-bool hasColumn(const Database& own) {
-  return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* piece) {
-    const Vblk* plex = own.records.parentOf(*piece);
-    return plex && plex->as<PlexFields>()->Layout == PlexFields::raid;
-  });
-}
-
-/// Whether it calls a half of a mirror old that the group takes for good.
-bool knowsOldHalf(const LdmDiskGroup& group, const Database& own) {
-  return std::ranges::any_of(own.records, [&](const Vblk& record) {
-    const auto* half = record.as<PlexFields>();
-    const auto* known = half ? group.records.fieldsOf<PlexFields>(record.rid) : nullptr;
-    return known && half->PlxFlags & ~known->PlxFlags & PlexFields::waitsForCopy;
-  });
-}
-
-/// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
-/// that was only away has all that is as old as its last one. Two that were made apart may get the same, which matters
-/// for columns, which would be mixed, and where only the disk knows that a half of a mirror is old.
-bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
-  const std::uint64_t last = own.vmdb.committedLogId.value();
-  const std::uint64_t newest = group.vmdb.committedLogId.value();
-  const bool mayHaveSameNumber = last == newest && (hasColumn(own) || knowsOldHalf(group, own));
-  return last > newest || (mayHaveSameNumber && !comeFrom(own, group.records, group.vmdb)) ||
-         std::ranges::any_of(group.records, [&](const Vblk& record) {
-           return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record, group.records);
-         });
-}
-
-/// Whether the disk has had a store that the group has never heard of.
-bool wasUsedApart(const LdmDiskGroup& group, const Database& own) {
-  const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
-  const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
-  return own.ownDisk()->as<DiskFields>()->LogId > lastKnown || wasChangedApart(group, own);
-}
-
-/// Whether nothing came after the last store that the disk had with its group.
-bool wasOnlyAway(const LdmDiskGroup& group, const Database& own) {
-  const Vblk* known = group.records.findDiskByGuid(own.privHead.diskGuid.text());
-  const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
-  if (own.vmdb.committedLogId.value() != lastKnown) return own.isFinishedIn(group.records);
-  // Another system that has used the disk apart may have come to the number which a store left for a doubt
-  // (store_marks). It counts on by a few, and no record tells of its deletions. We count on by chance, mostly by
-  // thousands. Only a store that was cut off leaves the disk's own record ahead.
-  constexpr std::uint64_t mostUntold = 16;
-  const Vblk* ownRecord = own.ownDisk();
-  return !ownRecord || ownRecord->as<DiskFields>()->LogId >= lastKnown ||
-         largestCommitId(own.records) + mostUntold < lastKnown;
-}
-
-/// Whether the group, or another disk that was only away, has had the last store of this database. The disk hasn't been
-/// used since then.
-bool wasLastUsedWithOthers(const LdmDiskGroup& group, const Database& own,
-                           const std::vector<const Database*>& databases) {
-  return comeFrom(own, group.records, group.vmdb) || std::ranges::any_of(databases, [&](const Database* other) {
-           return other != &own && wasOnlyAway(group, *other) && comeFrom(own, other->records, other->vmdb);
-         });
-}
-
-/// Whether it calls a column old that the group takes for good, because another disk has brought the volume since: the
-/// new records don't tell how old it is. Without this disk's column, nobody can have copied that one anew.
-bool knowsOldColumn(const LdmDiskGroup& group, const Database& own) {
-  return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* column) {
-    const Vblk* plex = own.records.parentOf(*column);
-    const auto* volume = plex ? own.records.fieldsOf<VolumeFields>(plex->as<PlexFields>()->Parent) : nullptr;
-    const Vblk* known = volume ? group.findVolumeByGuid(volume->GUID) : nullptr;
-    if (!known || known->as<VolumeFields>()->Id == volume->Id || !hasParity(group.volumeTypeOf(*known))) return false;
-    const auto isOldHere = [&](const Vblk* piece) {
-      return own.records.waitsForData(*piece) &&
-             std::ranges::any_of(group.records.piecesOf(*known), [&](const Vblk* now) {
-               return now->as<SubdiskFields>()->PlexIdx == piece->as<SubdiskFields>()->PlexIdx &&
-                      !group.records.waitsForData(*now);
-             });
-    };
-    return !own.records.waitsForData(*column) && std::ranges::any_of(own.records.childrenOf(*plex), isOldHere);
-  });
-}
-
-/// Whether another disk, which seems to have been away only, has an older database with a higher number, or a newer one
-/// with a lower number. Then one of the two was used apart, and nothing tells which.
-bool contradictsOther(const LdmDiskGroup& group, const Database& own, const std::vector<const Database*>& databases) {
-  const std::uint64_t stamp = own.vmdb.timestamp.value(), last = own.vmdb.committedLogId.value();
-  return std::ranges::any_of(databases, [&](const Database* other) {
-    const std::uint64_t otherStamp = other->vmdb.timestamp.value(), otherLast = other->vmdb.committedLogId.value();
-    const bool contradicts = (otherStamp < stamp && otherLast > last) || (otherStamp > stamp && otherLast < last);
-    return contradicts && other->ownDisk() && !wasUsedApart(group, *other);
-  });
-}
 
 /// Whether no other half of a mirror was known to be better when the disk was last used, or none that the group has
 /// kept.
@@ -263,34 +126,6 @@ bool wasDeletedWithOthers(const LdmDiskGroup& group, const Database& own, const 
   return std::ranges::count_if(pieces, hasSeenIt) > (isParity && canLackOne ? 1 : 0);
 }
 
-/// Whether the disk itself, or a copy of it, has had a store that it knows nothing of: others call a half of a mirror
-/// or a column old since then, which took what it has of the volume. Other systems leave no number of their stores.
-bool wasUsedSince(const LdmDiskGroup& group, const Vblk& known, const Database& own) {
-  return !own.isInterrupted && std::ranges::any_of(group.records, [&](const Vblk& volume) {
-    const auto* fields = volume.as<VolumeFields>();
-    const auto* then = fields ? own.records.fieldsOf<VolumeFields>(volume.rid) : nullptr;
-    if (!then || then->GUID != fields->GUID || then->Id != fields->Id || !group.isRedundant(volume)) return false;
-    std::set<std::uint64_t> goodPlexes;
-    bool hasGood = false, lacksMark = false;
-    for (const Vblk* piece : group.records.piecesOf(volume)) {
-      const auto& place = *piece->as<SubdiskFields>();
-      if (!group.records.waitsForData(*piece)) {
-        goodPlexes.insert(place.PlexRID);
-        hasGood |= place.DiskRID == known.rid;
-        continue;
-      }
-      const Vblk* before = own.records.findRecordByRid(piece->rid);
-      const bool wasOld = before && before->kind() == VblkKind::Subdisk && own.records.waitsForData(*before);
-      lacksMark |= !wasOld && lastChangeOf(group.records, *piece) > own.vmdb.committedLogId.value();
-      // Another system has stored the same records again, and may have written since.
-      lacksMark |= hasParity(group.volumeTypeOf(volume)) &&
-                   own.vmdb.committedLogId.value() == group.vmdb.committedLogId.value() &&
-                   own.vmdb.timestamp.value() < group.dbTimestamp;
-    }
-    return lacksMark && hasGood && goodPlexes.size() == 1;
-  });
-}
-
 /// Volumes that the disk has gone on with, without what the group has of them on others: it has less of what both know,
 /// or something else follows there.
 std::set<RecordGuid> volumesWithOtherRest(const LdmDiskGroup& group, const Database& own) {
@@ -311,217 +146,289 @@ std::set<RecordGuid> volumesWithOtherRest(const LdmDiskGroup& group, const Datab
   }
   return found;
 }
+/// Compares a disk's own copy of the database with its group's.
+class Comparison {
+ public:
+  Comparison(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
+             const std::vector<const Database*>& databases)
+      : disk_(disk),
+        own_(own),
+        group_(group),
+        databases_(databases),
+        ownRecord_(*own.ownDisk()),
+        ownStore_(ownRecord_.as<DiskFields>()->LogId),
+        known_(group.records.findDiskByGuid(disk.diskGuid)),
+        asKnown_(known_ ? *known_->as<DiskFields>() : DiskFields()),
+        isOnlyAway_(wasOnlyAway(group, own)),
+        wasToldOfLaterStore_(own.records.tellDisksOf(asKnown_.LogId + 1)),
+        keptPlaces_(known_ ? placesKeptAsRest(group, known_->rid) : Places()) {}
 
-}  // namespace
+  DiskPast tell() {
+    if (!isOnlyAway_) compareStores();
+    noteDoubts();
+    if (known_) noteVolumesOfUser();
+    noteOutdatedHalves();
+    if (known_) noteLostPieces();
+    // First, for what is new on the disk may lie in room that these have given up there.
+    if (!isOnlyAway_ && disk_.diskRid != 0) noteNewSizes(group_, disk_, own_, past_);
+    noteVolumes();
+    return std::move(past_);
+  }
 
-DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
-                const std::vector<const Database*>& databases) {
-  DiskPast past;
-  const Vblk* ownRecord = own.ownDisk();
-  past.mayBeNewest = past.mayHoldMore = !ownRecord;
-  if (!ownRecord) return past;
-  const Vblk* known = group.records.findDiskByGuid(disk.diskGuid);
-  const DiskFields asKnown = known ? *known->as<DiskFields>() : DiskFields();
-  const std::uint64_t ownStore = ownRecord->as<DiskFields>()->LogId;
-  const bool isOnlyAway = wasOnlyAway(group, own);
-  bool wentItsOwnWay = false;  // from its last store with the group
-  if (!isOnlyAway) {
-    past.isOfOtherTime =
-        ownStore > asKnown.LogId || (ownStore < asKnown.LogId && !(asKnown.Flags & DiskFields::wasDetached));
-    // One that went on from its last store with the group still names it, and a store made apart may have the higher
-    // number. One less than it stands where a disk stayed out (noteMembers in store_marks), or has told of one that was
-    // missing (noteStoresOfPartners in returned_disks).
-    const auto isNamed = [&](std::uint64_t store) { return own.records.tellDisksOf(store); };
+ private:
+  /// Part of a volume as the disk's database has it, and the group's record of that volume, if it has one.
+  struct Copy {
+    const Vblk &plex, &volume;
+    const Vblk* known;
+  };
+
+  /// Whether the disk went on from its last store with the group: its database still names that.
+  bool namesLastStore() const {
+    // A store made apart may have the higher number. One less than it stands where a disk stayed out (noteMembers in
+    // store_marks), or has told of one that was missing (noteStoresOfPartners in returned_disks).
+    const auto isNamed = [&](std::uint64_t store) { return own_.records.tellDisksOf(store); };
     // All disks of that store may have had others since. Then both databases name a later one, which has the same
     // number on different disks. What other systems give each disk is a number of its own. Of a disk that was cleared,
     // the group has forgotten that store: any later one says nothing, nor does another disk that was cleared before.
     const auto knowsLaterStore = [&](const Vblk& record) {
       const auto* other = record.as<DiskFields>();
-      return other && other->LogId > asKnown.LogId && std::ranges::any_of(own.records, [&](const Vblk& then) {
+      return other && other->LogId > asKnown_.LogId && std::ranges::any_of(own_.records, [&](const Vblk& then) {
                const auto* fields = then.as<DiskFields>();
                return fields && fields->LogId == other->LogId && fields->DiskGuid.text != other->DiskGuid.text;
              });
     };
-    const bool namesLastStore =
-        asKnown.LogId != 0 && (isNamed(asKnown.LogId) || isNamed(asKnown.LogId - 1) || isNamed(asKnown.LogId + 1) ||
-                               std::ranges::any_of(group.records, knowsLaterStore));
-    past.mayBeOlder = past.isOfOtherTime && (ownStore < asKnown.LogId || !namesLastStore);
+    return asKnown_.LogId != 0 && (isNamed(asKnown_.LogId) || isNamed(asKnown_.LogId - 1) || wasToldOfLaterStore_ ||
+                                   std::ranges::any_of(group_.records, knowsLaterStore));
+  }
+
+  void compareStores() {
+    past_.isOfOtherTime =
+        ownStore_ > asKnown_.LogId || (ownStore_ < asKnown_.LogId && !(asKnown_.Flags & DiskFields::wasDetached));
+    past_.mayBeOlder = past_.isOfOtherTime && (ownStore_ < asKnown_.LogId || !namesLastStore());
     // Of a disk that stays out, noteMembers (store_marks) leaves one less than the store that it had with the group.
-    past.wasReplaced = past.mayBeOlder && !own.records.tellDisksOf(asKnown.LogId + 1);
-    past.mayBeNewest =
-        wasUsedApart(group, own) || contradictsOther(group, own, databases) || knowsOldColumn(group, own);
-    wentItsOwnWay = past.mayBeNewest && !past.mayBeOlder;
+    past_.wasReplaced = past_.mayBeOlder && !wasToldOfLaterStore_;
+    past_.mayBeNewest =
+        wasUsedApart(group_, own_) || contradictsOther(group_, own_, databases_) || knowsOldColumn(group_, own_);
+    if (past_.mayBeNewest && !past_.mayBeOlder) continued_ = volumesWithOtherRest(group_, own_);
     // Other systems don't note who was there, and may call nothing old that was only away.
     const auto mayHaveMissed = [&](const Database* each) {
-      const Vblk* then = each->records.findDiskByGuid(disk.diskGuid);
-      const bool wasThereSince = each != &own && then && then->as<DiskFields>()->LogId < asKnown.LogId;
+      const Vblk* then = each->records.findDiskByGuid(disk_.diskGuid);
+      const bool wasThereSince = each != &own_ && then && then->as<DiskFields>()->LogId < asKnown_.LogId;
       return then && !wasThereSince && !each->records.tellDisksOf(each->vmdb.committedLogId.value());
     };
-    past.mayBeOlder |= past.mayBeNewest && std::ranges::any_of(databases, mayHaveMissed);
+    past_.mayBeOlder |= past_.mayBeNewest && std::ranges::any_of(databases_, mayHaveMissed);
   }
-  const bool wasDoubted = past.isOfOtherTime && asKnown.LogId == numberOfDoubt(own);
-  if (known && !past.mayBeNewest && (wasDoubted || wasUsedSince(group, *known, own))) {
-    past.isOnlyDoubted = wasDoubted || !past.mayBeOlder;
-    past.isOfOtherTime = past.mayBeOlder = past.wasReplaced = true;
-  }
-  // The disk was cleared and written back from an image. Nothing tells any more which store it had last.
-  if (known && asKnown.LogId == 0 && ownStore != 0) past.isOnlyDoubted = true;
 
-  if (known) {
+  void noteDoubts() {
+    const bool wasDoubted = past_.isOfOtherTime && asKnown_.LogId == numberOfDoubt(own_);
+    if (known_ && !past_.mayBeNewest && (wasDoubted || wasUsedSince(group_, *known_, own_))) {
+      past_.isOnlyDoubted = wasDoubted || !past_.mayBeOlder;
+      past_.isOfOtherTime = past_.mayBeOlder = past_.wasReplaced = true;
+    }
+    // The disk was cleared and written back from an image. Nothing tells any more which store it had last.
+    if (known_ && asKnown_.LogId == 0 && ownStore_ != 0) past_.isOnlyDoubted = true;
+  }
+
+  /// Those that the user has said to be good.
+  void noteVolumesOfUser() {
     const auto isMissing = [&](const Vblk* piece) {
-      const LdmDisk* on = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      const LdmDisk* on = group_.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
       return on && !on->isUsable();
     };
-    for (const Vblk* piece : group.records.childrenOf(*known)) {
-      const Vblk* plex = group.records.parentOf(*piece);
-      const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
-      const bool isNewer = commitIdOf(*piece) > own.vmdb.committedLogId.value();
-      if (!volume || !isNewer || !isTrusted(group.records, *piece->as<SubdiskFields>())) continue;
+    for (const Vblk* piece : group_.records.childrenOf(*known_)) {
+      const Vblk* plex = group_.records.parentOf(*piece);
+      const Vblk* volume = plex ? group_.records.parentOf(*plex) : nullptr;
+      const bool isNewer = commitIdOf(*piece) > own_.vmdb.committedLogId.value();
+      if (!volume || !isNewer || !isTrusted(group_.records, *piece->as<SubdiskFields>())) continue;
       const RecordGuid& guid = volume->as<VolumeFields>()->GUID;
-      if (past.isOfOtherTime && !(past.mayBeNewest && group.isRedundant(*volume))) past.trustedVolumes.insert(guid);
+      if (past_.isOfOtherTime && !(past_.mayBeNewest && group_.isRedundant(*volume))) past_.trustedVolumes.insert(guid);
       // See trustColumnsWithoutMissing (reactivate).
-      const bool isParity = hasParity(group.volumeTypeOf(*volume)) && !past.mayBeOlderFor(guid);
-      if (isParity && std::ranges::any_of(group.records.piecesOf(*volume), isMissing)) past.judgedVolumes.insert(guid);
+      const bool isParity = hasParity(group_.volumeTypeOf(*volume)) && !past_.mayBeOlderFor(guid);
+      if (isParity && std::ranges::any_of(group_.records.piecesOf(*volume), isMissing))
+        past_.judgedVolumes.insert(guid);
     }
-  }
-  for (const Vblk& record : own.records) {
-    const auto* piece = record.as<SubdiskFields>();
-    if (!piece || piece->DiskRID != ownRecord->rid || !own.records.waitsForData(record)) continue;
-    const Vblk* plex = own.records.parentOf(record);
-    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
-    const bool isMirror = volume && own.records.childrenOf(*volume).size() > 1;
-    if (isMirror) past.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
   }
 
-  // A disk that was cut off lacks the records of that store, but not what they name.
-  const bool wasCutOff =
-      isOnlyAway && (ownStore != asKnown.LogId || own.storeOnDisk != own.vmdb.committedLogId.value());
-  const Places kept = known ? placesKeptAsRest(group, known->rid) : Places();
-  for (const Vblk& record : group.records) {
-    const auto* piece = record.as<SubdiskFields>();
-    if (!piece || !known || piece->DiskRID != known->rid || wasCutOff) continue;
-    if (kept.contains({piece->Start, piece->Size})) continue;  // it has no data to lose
-    const Vblk* there = findPiece(own.records, *ownRecord, group.records, *piece, &own.records);
-    // The group may have had a copy of the disk that was written.
-    const bool isBlank = there && isBlankHalf(own.records, *there) && !isBlankHalf(group.records, record);
-    if (!there || isBlank || there->as<SubdiskFields>()->Size < piece->Size) past.lostPieces.insert(record.rid);
-  }
-  const std::set<RecordGuid> continued = wentItsOwnWay ? volumesWithOtherRest(group, own) : std::set<RecordGuid>();
-  for (const RecordGuid& guid : continued) {
-    for (const Vblk* piece : group.records.piecesOf(*group.findVolumeByGuid(guid))) {
-      if (known && piece->as<SubdiskFields>()->DiskRID == known->rid) past.lostPieces.insert(piece->rid);
+  void noteOutdatedHalves() {
+    for (const Vblk* piece : own_.records.childrenOf(ownRecord_)) {
+      const Vblk* plex = own_.records.waitsForData(*piece) ? own_.records.parentOf(*piece) : nullptr;
+      const Vblk* volume = plex ? own_.records.parentOf(*plex) : nullptr;
+      const bool isMirror = volume && own_.records.childrenOf(*volume).size() > 1;
+      if (isMirror) past_.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
     }
   }
-  const auto isKept = [&](const Vblk* piece) {
-    const auto& place = *piece->as<SubdiskFields>();
-    if (place.DiskRID != ownRecord->rid) return true;
-    const Vblk* there = findPiece(group.records, *known, own.records, place, &own.records);
-    return there && (!past.mayBeNewest || there->as<SubdiskFields>()->Size >= place.Size);
-  };
-  // A missing disk that came back before this one has told of their last store (noteStoresOfPartners in
-  // returned_disks). If the group has had a later one with it, what it knows of the volume still counts.
-  const auto hasGoneOn = [&](const Vblk* piece) {
-    const auto* then = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-    const Vblk* now = then ? group.records.findDiskByGuid(then->DiskGuid.text) : nullptr;
-    const LdmDisk* partner = now ? group.findDiskByRid(now->rid) : nullptr;
-    return partner && partner->diskType == LdmDiskType::Missing && then->LogId == asKnown.LogId + 1 &&
-           now->as<DiskFields>()->LogId > then->LogId;
-  };
-  const auto needsGroup = [&](const Vblk& plex) {
-    const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
-    const bool needsAll = !hasMirrors(type) && !hasParity(type);
-    return needsMember(group, own.records, plex) ||
-           (needsAll && std::ranges::any_of(own.records.childrenOf(plex), hasGoneOn));
-  };
-  const auto isOwn = [&](const Vblk& plex, const Vblk& volume, const Vblk* knownVolume) {
-    const std::vector<const Vblk*> here = own.records.childrenOf(plex);
-    const bool isContinued = continued.contains(volume.as<VolumeFields>()->GUID);
-    if (needsGroup(plex) || (!isContinued && std::ranges::all_of(here, isKept))) return false;
-    const auto isRoomKept = [&](const Vblk* piece) {
+
+  void noteLostPieces() {
+    // A disk that was cut off lacks the records of that store, but not what they name.
+    const bool wasCutOff =
+        isOnlyAway_ && (ownStore_ != asKnown_.LogId || own_.storeOnDisk != own_.vmdb.committedLogId.value());
+    for (const Vblk* piece : group_.records.childrenOf(*known_)) {
       const auto& place = *piece->as<SubdiskFields>();
-      return kept.contains({place.Start, place.Size});
+      if (wasCutOff || isKeptAsRest(place)) continue;
+      const Vblk* there = findPiece(own_.records, ownRecord_, group_.records, place, &own_.records);
+      // The group may have had a copy of the disk that was written.
+      const bool isBlank = there && isBlankHalf(own_.records, *there) && !isBlankHalf(group_.records, *piece);
+      if (!there || isBlank || there->as<SubdiskFields>()->Size < place.Size) past_.lostPieces.insert(piece->rid);
+    }
+    for (const RecordGuid& guid : continued_) {
+      for (const Vblk* piece : group_.records.piecesOf(*group_.findVolumeByGuid(guid))) {
+        if (piece->as<SubdiskFields>()->DiskRID == known_->rid) past_.lostPieces.insert(piece->rid);
+      }
+    }
+  }
+
+  /// What the group keeps there has no data to lose.
+  bool isKeptAsRest(const SubdiskFields& place) const { return keptPlaces_.contains({place.Start, place.Size}); }
+
+  /// Whether the group has what the disk has of this plex.
+  bool hasPieces(const Vblk& plex) const {
+    return std::ranges::all_of(own_.records.childrenOf(plex), [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      if (place.DiskRID != ownRecord_.rid) return true;
+      const Vblk* there = findPiece(group_.records, *known_, own_.records, place, &own_.records);
+      return there && (!past_.mayBeNewest || there->as<SubdiskFields>()->Size >= place.Size);
+    });
+  }
+
+  /// Whether the group knows what became of the plex, for nobody can have used it without members.
+  bool needsGroup(const Vblk& plex) const {
+    // A missing disk that came back before this one has told of their last store (noteStoresOfPartners in
+    // returned_disks). If the group has had a later one with it, what it knows of the volume still counts.
+    const auto hasGoneOn = [&](const Vblk* piece) {
+      const auto* then = own_.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+      const Vblk* now = then ? group_.records.findDiskByGuid(then->DiskGuid.text) : nullptr;
+      const LdmDisk* partner = now ? group_.findDiskByRid(now->rid) : nullptr;
+      return partner && partner->diskType == LdmDiskType::Missing && then->LogId == asKnown_.LogId + 1 &&
+             now->as<DiskFields>()->LogId > then->LogId;
     };
-    const bool isHalf = own.records.childrenOf(volume).size() > 1;
-    if (own.records.lacksData(plex) && (isHalf || std::ranges::all_of(here, isRoomKept))) return false;
-    if (past.mayBeNewest) return true;
-    if (knownVolume && isLeftOfMirror(group, volume, *knownVolume)) return true;
-    if (knownVolume) {
-      return wasTheBetterHalf(group, *knownVolume, own.records, plex) &&
-             !wasGivenUpByOthers(group, own, *knownVolume, plex, databases);
+    return needsMember(group_, own_.records, plex) ||
+           (needsAllPieces(plex) && std::ranges::any_of(own_.records.childrenOf(plex), hasGoneOn));
+  }
+
+  /// Whether there is no other half, and no parity.
+  bool needsAllPieces(const Vblk& plex) const {
+    const LdmVolType type = own_.records.volumeTypeOf(*own_.records.parentOf(plex));
+    return !hasMirrors(type) && !hasParity(type);
+  }
+
+  /// Whether the disk alone knows a whole copy, with data that count.
+  bool isOwn(const Copy& copy) const {
+    const bool isContinued = continued_.contains(copy.volume.as<VolumeFields>()->GUID);
+    if (needsGroup(copy.plex) || (!isContinued && hasPieces(copy.plex))) return false;
+    const auto isRoomKept = [&](const Vblk* piece) { return isKeptAsRest(*piece->as<SubdiskFields>()); };
+    const bool isHalf = own_.records.childrenOf(copy.volume).size() > 1;
+    if (own_.records.lacksData(copy.plex) &&
+        (isHalf || std::ranges::all_of(own_.records.childrenOf(copy.plex), isRoomKept)))
+      return false;
+    if (past_.mayBeNewest) return true;
+    if (copy.known && isLeftOfMirror(group_, copy.volume, *copy.known)) return true;
+    if (copy.known) {
+      return wasTheBetterHalf(group_, *copy.known, own_.records, copy.plex) &&
+             !wasGivenUpByOthers(group_, own_, *copy.known, copy.plex, databases_);
     }
     // The group has deleted it. Since then, other systems may have used it without what they call old.
-    std::vector<const Vblk*> pieces = own.records.piecesOf(volume);
-    std::erase_if(pieces, [&](const Vblk* piece) { return own.records.waitsForData(*piece); });
-    return !isOnlyAway && !wasLastUsedWithOthers(group, own, databases) &&
-           countOnMembers(group, own.records, pieces) == 0 && !wasDeletedWithOthers(group, own, plex, databases);
-  };
-  // A disk that came back first may have told of a later store than the group's last one with this disk
-  // (noteStoresOfPartners in returned_disks). What has changed here before that store is news all the same.
-  const bool wasToldOfLaterStore = own.records.tellDisksOf(asKnown.LogId + 1);
-  // The group can't have deleted what the disk got after their last store together. The members that should hold the
-  // rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
-  const auto isUnheard = [&](const Vblk& plex, const Vblk* knownVolume) {
+    std::vector<const Vblk*> pieces = own_.records.piecesOf(copy.volume);
+    std::erase_if(pieces, [&](const Vblk* piece) { return own_.records.waitsForData(*piece); });
+    return !isOnlyAway_ && !wasLastUsedWithOthers(group_, own_, databases_) &&
+           countOnMembers(group_, own_.records, pieces) == 0 &&
+           !wasDeletedWithOthers(group_, own_, copy.plex, databases_);
+  }
+
+  /// The group can't have deleted what the disk got after their last store together. The members that should hold the
+  /// rest are older copies then, or were put back to an old state. The disk that they stand for may come back, too.
+  bool isUnheard(const Copy& copy) const {
     // Of a disk whose copy was cleared, the group has forgotten their last store: the other disks tell.
-    const bool wasDeleted = asKnown.LogId == 0 && wasDeletedWithOthers(group, own, plex, databases);
+    const bool wasDeleted = asKnown_.LogId == 0 && wasDeletedWithOthers(group_, own_, copy.plex, databases_);
     // The group may know the volume from before it had grown onto this disk.
-    const bool hasGrown =
-        knownVolume && (commitIdOf(*own.records.parentOf(plex)) > asKnown.LogId || wasToldOfLaterStore);
-    const bool isNews = past.mayBeNewest && (commitIdOf(plex) > asKnown.LogId || hasGrown) && !wasDeleted;
+    const bool hasGrown = copy.known && isNews(copy.volume);
+    const bool isNew = past_.mayBeNewest && (commitIdOf(copy.plex) > asKnown_.LogId || hasGrown) && !wasDeleted;
     // Without another half, what a volume has grown by is nowhere else.
-    const LdmVolType type = own.records.volumeTypeOf(*own.records.parentOf(plex));
-    const bool mayHaveGrown = !hasMirrors(type) && !hasParity(type);
-    const bool lacksIt = knownVolume ? isRest(group, *knownVolume) || (isNews && mayHaveGrown) : isNews;
-    return lacksIt && needsGroup(plex) && !own.records.lacksData(plex) &&
-           !std::ranges::all_of(own.records.childrenOf(plex), isKept);
-  };
-  const auto forEachPartner = [&](const std::vector<const Vblk*>& pieces, auto&& note) {
+    const bool lacksIt = copy.known ? isRest(group_, *copy.known) || (isNew && needsAllPieces(copy.plex)) : isNew;
+    return lacksIt && needsGroup(copy.plex) && !own_.records.lacksData(copy.plex) && !hasPieces(copy.plex);
+  }
+
+  /// Whether the record has changed here since the last store with the group. A disk that came back first may have told
+  /// of a later one than that (noteStoresOfPartners in returned_disks): what has changed before it is news all the
+  /// same.
+  bool isNews(const Vblk& record) const { return commitIdOf(record) > asKnown_.LogId || wasToldOfLaterStore_; }
+
+  /// The group's records of other disks with these pieces, and the last store of each that the disk knows of.
+  std::map<std::uint64_t, std::uint64_t> partnersWith(const std::vector<const Vblk*>& pieces) const {
+    std::map<std::uint64_t, std::uint64_t> stores;
     for (const Vblk* piece : pieces) {
-      const auto* of = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-      const Vblk* partner = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
-      if (partner && partner != known) note(partner->rid, of->LogId);
+      const auto* of = own_.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+      const Vblk* partner = of ? group_.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+      if (partner && partner != known_) stores[partner->rid] = of->LogId;
     }
-  };
-  const auto noteOlderSharers = [&](const Vblk& volume) {
-    for (const Vblk* piece : own.records.piecesOf(volume)) {
-      const auto* of = own.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
-      const Vblk* sharer = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+    return stores;
+  }
+
+  void noteOlderSharers(const Vblk& volume) {
+    for (const Vblk* piece : own_.records.piecesOf(volume)) {
+      const auto* of = own_.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+      const Vblk* sharer = of ? group_.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
       const auto isFromBefore = [&](const Database* other) {
         return other->privHead.diskGuid.text() == of->DiskGuid.text &&
-               other->vmdb.timestamp.value() < own.vmdb.timestamp.value() &&
+               other->vmdb.timestamp.value() < own_.vmdb.timestamp.value() &&
                !other->records.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
       };
-      if (sharer && std::ranges::any_of(databases, isFromBefore)) past.olderSharers.insert(sharer->rid);
-    }
-  };
-  // First, for what is new on the disk may lie in room that these have given up there.
-  if (!isOnlyAway && disk.diskRid != 0) noteNewSizes(group, disk, own, past);
-  std::set<std::uint64_t> seen, seenVolumes, sharedVolumes;
-  for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
-    const Vblk* plex = own.records.parentOf(*piece);
-    const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
-    const Vblk* knownVolume = volume ? group.findVolumeByGuid(volume->as<VolumeFields>()->GUID) : nullptr;
-    if (!volume || disk.diskRid == 0) {
-      past.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
-    } else if (seen.insert(plex->rid).second) {
-      forEachPartner(own.records.childrenOf(*plex), [&](auto rid, auto) { past.partners.insert(rid); });
-      if (sharedVolumes.insert(volume->rid).second) {
-        forEachPartner(own.records.piecesOf(*volume), [&](auto rid, auto store) { past.partnerStores[rid] = store; });
-      }
-      const auto& fields = *volume->as<VolumeFields>();
-      const bool isSmaller = knownVolume && fields.VolSize < knownVolume->as<VolumeFields>()->VolSize;
-      if (isSmaller && past.mayBeNewest && (commitIdOf(*plex) > asKnown.LogId || wasToldOfLaterStore)) {
-        past.shrunkVolumes.insert(fields.GUID);
-        if (own.records.volumeTypeOf(*volume) == LdmVolType::Simple) past.shrunkHalves.insert(fields.GUID);
-      }
-      if (past.resizedVolumes.findVolumeByGuid(volume->as<VolumeFields>()->GUID)) continue;
-      if (isOwn(*plex, *volume, knownVolume)) {
-        noteOwnPlex(group, own.records, *plex, past);
-        if (!knownVolume && seenVolumes.insert(volume->rid).second) noteOlderSharers(*volume);
-        past.mayHoldMore |= isOlderThanOtherParts(own, *plex, databases);
-      }
-      if (isUnheard(*plex, knownVolume)) noteRest(group, disk, own, *plex, kept, past);
+      if (sharer && std::ranges::any_of(databases_, isFromBefore)) past_.olderSharers.insert(sharer->rid);
     }
   }
+
+  void noteVolumes() {
+    std::set<std::uint64_t> plexes, volumes;
+    std::set<const Vblk*> unknownVolumes;
+    for (const Vblk* piece : own_.records.childrenOf(ownRecord_)) {
+      const Vblk* plex = own_.records.parentOf(*piece);
+      const Vblk* volume = plex ? own_.records.parentOf(*plex) : nullptr;
+      if (!volume || disk_.diskRid == 0) {
+        past_.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
+        continue;
+      }
+      if (!plexes.insert(plex->rid).second) continue;
+      for (const auto& [rid, store] : partnersWith(own_.records.childrenOf(*plex))) past_.partners.insert(rid);
+      if (volumes.insert(volume->rid).second) past_.partnerStores.merge(partnersWith(own_.records.piecesOf(*volume)));
+
+      const auto& fields = *volume->as<VolumeFields>();
+      const Copy copy{*plex, *volume, group_.findVolumeByGuid(fields.GUID)};
+      const bool isSmaller = copy.known && fields.VolSize < copy.known->as<VolumeFields>()->VolSize;
+      if (isSmaller && past_.mayBeNewest && isNews(*plex)) {
+        past_.shrunkVolumes.insert(fields.GUID);
+        if (own_.records.volumeTypeOf(*volume) == LdmVolType::Simple) past_.shrunkHalves.insert(fields.GUID);
+      }
+      if (past_.resizedVolumes.findVolumeByGuid(fields.GUID)) continue;
+      if (isOwn(copy)) {
+        noteOwnPlex(group_, own_.records, *plex, past_);
+        if (!copy.known) unknownVolumes.insert(volume);
+        past_.mayHoldMore |= isOlderThanOtherParts(own_, *plex, databases_);
+      }
+      if (isUnheard(copy)) noteRest(group_, disk_, own_, *plex, keptPlaces_, past_);
+    }
+    for (const Vblk* volume : unknownVolumes) noteOlderSharers(*volume);
+  }
+
+  const LdmDisk& disk_;
+  const Database& own_;
+  const LdmDiskGroup& group_;
+  const std::vector<const Database*>& databases_;
+  const Vblk& ownRecord_;
+  const std::uint64_t ownStore_;
+  const Vblk* const known_;  // the group's record of the disk
+  const DiskFields asKnown_;
+  const bool isOnlyAway_, wasToldOfLaterStore_;
+  const Places keptPlaces_;
+  std::set<RecordGuid> continued_;  // since its last store with the group, see volumesWithOtherRest
+  DiskPast past_;
+};
+
+}  // namespace
+
+DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
+                const std::vector<const Database*>& databases) {
+  if (own.ownDisk()) return Comparison(disk, own, group, databases).tell();
+  DiskPast past;
+  past.mayBeNewest = past.mayHoldMore = true;
   return past;
 }
 

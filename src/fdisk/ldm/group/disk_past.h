@@ -10,10 +10,6 @@ namespace Fdisk::Ldm {
 DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& group,
                 const std::vector<const Database*>& databases);
 
-/// Whether these records come from the last store of this database: they still have some that were changed in it, and
-/// all if nothing came after it. That tells of stores by other systems, too, which don't note who was there.
-bool comeFrom(const Database& own, const Records& records, const Vmdb& vmdb);
-
 /// Marks halves of mirrors that only the disk brings, where it doesn't know itself that they are old, but this newer
 /// database does, or has gone on with another half alone.
 void noteOlderHalves(DiskPast& past, const Records& own, const Records& newer);

@@ -4,7 +4,7 @@
 #include <map>
 
 #include "fdisk/ldm/group/compare_records.h"
-#include "fdisk/ldm/group/disk_past.h"
+#include "fdisk/ldm/group/use_apart.h"
 
 namespace Fdisk::Ldm {
 
