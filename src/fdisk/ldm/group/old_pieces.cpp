@@ -177,6 +177,118 @@ bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own, const 
   return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
 }
 
+/// Finds what a disk's own database calls old where the group doesn't know it.
+class OldPieces {
+ public:
+  OldPieces(const LdmDiskGroup& group, const Database& own, const std::vector<const Database*>& others)
+      : group_(group),
+        own_(own),
+        others_(others),
+        copiedColumns_(disksWithoutLastStore(group, own, others, false)),
+        copiedHalves_(disksWithoutLastStore(group, own, others, true)) {}
+
+  std::set<std::uint64_t> find() {
+    std::set<std::uint64_t> old;
+    for (const Vblk& volume : own_.records) {
+      const auto* fields = volume.as<VolumeFields>();
+      const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
+      if (!known || !group_.isRedundant(*known) || lackColumns(own_.records, volume)) continue;
+      old.merge(olderPiecesOn(copiedDisksOf(volume, *known), group_, own_, *known));
+      if (!isOutdated(volume)) old.merge(doubtedPiecesOf(volume, *known));
+    }
+    return old;
+  }
+
+ private:
+  /// What the database has of the group's piece. Null when it has nothing there.
+  const Vblk* findThere(const Vblk& piece) const {
+    const auto& place = *piece.as<SubdiskFields>();
+    const LdmDisk* disk = group_.findDiskByRid(place.DiskRID);
+    const Vblk* diskThere = disk ? own_.records.findDiskByGuid(disk->diskGuid) : nullptr;
+    return diskThere ? findPiece(own_.records, *diskThere, group_.records, place) : nullptr;
+  }
+
+  /// Disks that a copy may have replaced when the volume was last written.
+  std::set<std::uint64_t> copiedDisksOf(const Vblk& volume, const Vblk& known) const {
+    const bool isParity = hasParity(group_.volumeTypeOf(known));
+    // A disk that has brought the volume to the group leaves one less than that store in the records of the others
+    // (noteStoresOfPartners in returned_disks).
+    const bool wasBrought = known.as<VolumeFields>()->Id != volume.as<VolumeFields>()->Id;
+    std::set<std::uint64_t> copied = isParity && !wasBrought ? copiedColumns_ : copiedHalves_;
+    // A disk that has joined the group since then has told it which columns are old. One with lower numbers than that
+    // store can't have been there.
+    bool hasOld = false, knowsAll = isParity;
+    for (const Vblk* piece : group_.records.piecesOf(known)) {
+      const Vblk* there = findThere(*piece);
+      if (!there || !isOldPiece(own_.records, *there)) continue;
+      hasOld = true;
+      knowsAll &= isOldPiece(group_.records, *piece);
+    }
+    const auto hasLaterNumber = [&](std::uint64_t diskRid) {
+      return group_.findDiskByRid(diskRid)->heads.vmdb.committedLogId.value() >=
+             own_.ownDisk()->as<DiskFields>()->LogId;
+    };
+    if (hasOld && knowsAll) std::erase_if(copied, hasLaterNumber);
+    return copied;
+  }
+
+  /// Whether the group, or another database, has learnt all that this one says of the volume.
+  bool isOutdated(const Vblk& volume) const {
+    return haveHeardOf(group_.records, own_, volume) || std::ranges::any_of(others_, [&](const Database* other) {
+             const Vblk* there = other->records.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+             return there && haveHeardOf(other->records, own_, volume) && !haveHeardOf(own_.records, *other, *there);
+           });
+  }
+
+  std::set<std::uint64_t> doubtedPiecesOf(const Vblk& volume, const Vblk& known) {
+    const bool isMirror = !hasParity(group_.volumeTypeOf(known));
+    const bool isElsewhere =
+        isMirror && !mayBeWrittenUnnoted(own_, volume) && mayBeWrittenElsewhere(group_, own_.records, volume);
+    const bool hadOnlyOld = hasOnlyOldHalves(own_.records, volume);
+    std::set<std::uint64_t> doubted, newer;
+    bool hasOld = false, hasGood = false, agrees = isMirror && !hadOnlyOld;
+    for (const Vblk* piece : group_.records.piecesOf(known)) {
+      const Vblk* there = findThere(*piece);
+      const bool isGood = there && !isOldPiece(own_.records, *there);
+      hasGood |= isGood;
+      hasOld |= there && !isGood;
+      const bool isDoubted =
+          !isGood || (isElsewhere && group_.findDiskByRid(piece->as<SubdiskFields>()->DiskRID)->isUsable());
+      const bool isNewer = !there && commitIdOf(*group_.records.parentOf(*piece)) > own_.vmdb.committedLogId.value();
+      if (!isNewer) agrees &= isDoubted == isOldPiece(group_.records, *piece);
+      if (isDoubted) (isNewer ? newer : doubted).insert(piece->rid);
+    }
+    // A half that was made since then is a copy of a good one, if the group already knew which of the others are old.
+    const bool knowsOthers = hasOld || hasGood;
+    if (!agrees || !knowsOthers) doubted.merge(newer);
+    // Where there are no good ones at all, what others still take for good is old, too. Where the group has none of
+    // them, they come back as a volume of their own, and only what wasn't used since is old.
+    const auto mayBeNewer = [&](std::uint64_t piece) {
+      return mayBeUsedSince(group_.records.fieldsOf<SubdiskFields>(piece)->DiskRID);
+    };
+    if (!hasGood && !hadOnlyOld) std::erase_if(doubted, mayBeNewer);
+    return doubted;
+  }
+
+  bool mayBeUsedSince(std::uint64_t diskRid) {
+    const auto [answer, isNew] = usedSince_.try_emplace(diskRid, true);
+    const LdmDisk* disk = isNew ? group_.findDiskByRid(diskRid) : nullptr;
+    const auto isAsLastUsed = [&](const Database* other) {
+      return isOfDisk(*other, *disk) && hasLastStoreOf(own_, *other);
+    };
+    if (disk) answer->second = std::ranges::none_of(others_, isAsLastUsed);
+    return answer->second;
+  }
+
+  const LdmDiskGroup& group_;
+  const Database& own_;
+  const std::vector<const Database*>& others_;
+  // Disks of the last store that a copy may have replaced. Columns that two halves of a RAID-5 volume call good would
+  // keep the disk out for good.
+  const std::set<std::uint64_t> copiedColumns_, copiedHalves_;
+  std::map<std::uint64_t, bool> usedSince_;  // kept, for a hostile database may ask for each of thousands of pieces
+};
+
 }  // namespace
 
 bool lackColumns(const Records& records, const Vblk& volume) {
@@ -199,82 +311,7 @@ void markAsOld(LdmDiskGroup& group, const Vblk& volume, const Vblk& piece) {
 
 std::set<std::uint64_t> oldPiecesBy(const LdmDiskGroup& group, const Database& own,
                                     const std::vector<const Database*>& others) {
-  // Columns that two halves of a RAID-5 volume call good would keep the disk out for good.
-  const std::set<std::uint64_t> copiedColumns = disksWithoutLastStore(group, own, others, false);
-  const std::set<std::uint64_t> copiedHalves = disksWithoutLastStore(group, own, others, true);
-  const auto hasLaterNumber = [&](std::uint64_t diskRid) {
-    return group.findDiskByRid(diskRid)->heads.vmdb.committedLogId.value() >= own.ownDisk()->as<DiskFields>()->LogId;
-  };
-  const auto findThere = [&](const SubdiskFields& place) -> const Vblk* {
-    const LdmDisk* disk = group.findDiskByRid(place.DiskRID);
-    const Vblk* diskThere = disk ? own.records.findDiskByGuid(disk->diskGuid) : nullptr;
-    return diskThere ? findPiece(own.records, *diskThere, group.records, place) : nullptr;
-  };
-  const auto mayBeUsedSince = [&](std::uint64_t diskRid) {
-    const LdmDisk* disk = group.findDiskByRid(diskRid);
-    return !disk || std::ranges::none_of(others, [&](const Database* other) {
-      return isOfDisk(*other, *disk) && hasLastStoreOf(own, *other);
-    });
-  };
-  std::map<std::uint64_t, bool> usedSince;  // kept, for a hostile database may ask for each of thousands of pieces
-  std::set<std::uint64_t> old;
-  for (const Vblk& volume : own.records) {
-    const auto* fields = volume.as<VolumeFields>();
-    const Vblk* known = fields ? group.findVolumeByGuid(fields->GUID) : nullptr;
-    if (!known || !group.isRedundant(*known) || lackColumns(own.records, volume)) continue;
-    // A disk that has joined the group since then has told it which columns are old. One with lower numbers than that
-    // store can't have been there.
-    bool hasOld = false, knowsAll = hasParity(group.volumeTypeOf(*known));
-    for (const Vblk* piece : group.records.piecesOf(*known)) {
-      const Vblk* there = findThere(*piece->as<SubdiskFields>());
-      if (!there || !isOldPiece(own.records, *there)) continue;
-      hasOld = true;
-      knowsAll &= isOldPiece(group.records, *piece);
-    }
-    // A disk that has brought the volume to the group leaves one less than that store in the records of the others
-    // (noteStoresOfPartners in returned_disks).
-    const bool wasBrought = known->as<VolumeFields>()->Id != fields->Id;
-    std::set<std::uint64_t> replaced =
-        hasParity(group.volumeTypeOf(*known)) && !wasBrought ? copiedColumns : copiedHalves;
-    if (hasOld && knowsAll) std::erase_if(replaced, hasLaterNumber);
-    old.merge(olderPiecesOn(replaced, group, own, *known));
-    if (haveHeardOf(group.records, own, volume)) continue;
-    const auto knowsBetter = [&](const Database* other) {
-      const Vblk* there = other->records.findVolumeByGuid(fields->GUID);
-      return there && haveHeardOf(other->records, own, volume) && !haveHeardOf(own.records, *other, *there);
-    };
-    if (std::ranges::any_of(others, knowsBetter)) continue;
-
-    const bool isElsewhere = !hasParity(group.volumeTypeOf(*known)) && !mayBeWrittenUnnoted(own, volume) &&
-                             mayBeWrittenElsewhere(group, own.records, volume);
-    std::set<std::uint64_t> doubted, newer;
-    const bool hadOnlyOld = hasOnlyOldHalves(own.records, volume);
-    bool hasGood = false, agrees = !hasParity(group.volumeTypeOf(*known)) && !hadOnlyOld;
-    for (const Vblk* piece : group.records.piecesOf(*known)) {
-      const auto& place = *piece->as<SubdiskFields>();
-      const Vblk* there = findThere(place);
-      const bool isGood = there && !isOldPiece(own.records, *there);
-      hasGood |= isGood;
-      const bool isDoubted = !isGood || (isElsewhere && group.findDiskByRid(place.DiskRID)->isUsable());
-      const bool isNewer = !there && commitIdOf(*group.records.parentOf(*piece)) > own.vmdb.committedLogId.value();
-      if (!isNewer) agrees &= isDoubted == isOldPiece(group.records, *piece);
-      if (isDoubted) (isNewer ? newer : doubted).insert(piece->rid);
-    }
-    // A half that was made since then is a copy of a good one, if the group already knew which of the others are old.
-    const bool knowsOthers = hasOld || hasGood;
-    if (!agrees || !knowsOthers) doubted.merge(newer);
-    // Where there are no good ones at all, what others still take for good is old, too. Where the group has none of
-    // them, they come back as a volume of their own, and only what wasn't used since is old.
-    const auto mayBeNewer = [&](std::uint64_t piece) {
-      const std::uint64_t diskRid = group.records.fieldsOf<SubdiskFields>(piece)->DiskRID;
-      const auto [answer, isNew] = usedSince.try_emplace(diskRid, true);
-      if (isNew) answer->second = mayBeUsedSince(diskRid);
-      return answer->second;
-    };
-    if (!hasGood && !hadOnlyOld) std::erase_if(doubted, mayBeNewer);
-    old.merge(doubted);
-  }
-  return old;
+  return OldPieces(group, own, others).find();
 }
 
 void markAsOld(LdmDiskGroup& group, const std::set<std::uint64_t>& pieces) {

@@ -12,113 +12,152 @@ namespace Fdisk::Ldm {
 
 namespace {
 
-/// Whether all disks of a plex that only they know are among these, and agree on it. One that is missing may be dead,
-/// and a member may have deleted its column of a RAID-5 volume without the others (see adoptOwnVolumes).
-bool comesWith(const LdmDiskGroup& group, const LdmDisk& disk, const Vblk& plex, const std::set<std::uint64_t>& disks) {
-  const Records& own = disk.past.ownVolumes;
-  const bool isParity = plex.as<PlexFields>()->Layout == PlexFields::raid;
-  return std::ranges::all_of(own.childrenOf(plex), [&](const Vblk* piece) {
-    const LdmDisk& other = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-    return other.diskType == LdmDiskType::Missing || (isParity && other.diskType == LdmDiskType::Dynamic) ||
-           (disks.contains(other.diskRid) && hasSame(other.past.ownVolumes, *piece, own));
-  });
-}
+/// Of stalled disks, those that can come back without a loss. One that stays out may keep others out, whose data count
+/// only as long as its own do.
+class Return {
+ public:
+  Return(const LdmDiskGroup& group, std::set<std::uint64_t> disks) : group_(group), disks_(std::move(disks)) {}
 
-/// Of these stalled disks, those that can come back without a loss. One that stays out may keep others out, whose data
-/// count only as long as its own do.
-std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::uint64_t> disks) {
-  const auto staysOut = [&](const Vblk* piece) {
-    const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-    return !disk || (disk->diskType != LdmDiskType::Dynamic && !disks.contains(disk->diskRid));
-  };
-  for (std::size_t before = disks.size() + 1; disks.size() < before;) {
-    before = disks.size();
-    for (const std::uint64_t rid : std::set(disks)) {
-      const LdmDisk& disk = *group.findDiskByRid(rid);
-      const Records& resized = disk.past.resizedVolumes;
-      const auto staysAlone = [&](const Vblk& record) {
-        // Something else may lie there by now, until the group gives it up.
-        if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group.records, *piece, resized);
-        return record.kind() == VblkKind::Plex && !comesWith(group, disk, record, disks);
-      };
-      const auto lacksOther = [&](const Vblk& record) {
-        const auto* piece = record.as<SubdiskFields>();
-        if (!piece || piece->DiskRID == rid) return false;
-        const bool isColumn = resized.fieldsOf<PlexFields>(piece->PlexRID)->Layout == PlexFields::raid;
-        return !(isColumn && resized.waitsForData(record)) &&
-               !(disks.contains(piece->DiskRID) &&
-                 hasSame(group.findDiskByRid(piece->DiskRID)->past.resizedVolumes, record, resized));
-      };
-      // On the disk of an old column, another volume may have grown into its room since. Only one of them can have it.
-      const auto isGivenAway = [&](const Vblk& record) {
-        const auto* piece = record.as<SubdiskFields>();
-        return piece && resized.waitsForData(record) && std::ranges::any_of(disks, [&](std::uint64_t other) {
-                 return isTaken(group.findDiskByRid(other)->past.resizedVolumes, *piece, resized);
-               });
-      };
-      if (std::ranges::any_of(disk.past.ownVolumes, staysAlone) || std::ranges::any_of(resized, lacksOther) ||
-          std::ranges::any_of(resized, isGivenAway) || !canTakeNewSizes(group, resized)) {
-        disks.erase(rid);
+  std::set<std::uint64_t> find() {
+    for (std::size_t before = disks_.size() + 1; disks_.size() < before;) {
+      before = disks_.size();
+      for (const std::uint64_t rid : std::set(disks_)) {
+        if (!canBringOwnVolumes(rid) || !canBringNewSizes(rid)) disks_.erase(rid);
+      }
+      for (const Vblk& volume : group_.records) {
+        if (volume.kind() == VblkKind::Volume) keepDisksOutFor(volume);
       }
     }
-    for (const Vblk& volume : group.records) {
-      if (volume.kind() != VblkKind::Volume) continue;
-      const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
-      const std::set<std::uint64_t> current = group.currentPieces(volume);
-      const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid); };
-      const std::vector<const Vblk*> pieces = group.records.piecesOf(volume);
-      // Alone, the older half would be taken for the volume.
-      const std::set<std::uint64_t> halves = disksOfFormerMirror(group, volume);
-      if (!std::ranges::includes(disks, halves)) std::erase_if(disks, [&](auto rid) { return halves.contains(rid); });
-      const bool needsOthers =
-          std::ranges::any_of(pieces, [&](const Vblk* piece) { return isCurrent(piece) && staysOut(piece); });
-      std::set<std::uint32_t> lacking;  // columns that the members won't have
-      for (const Vblk* piece : pieces) {
-        if (!isCurrent(piece) || staysOut(piece)) lacking.insert(piece->as<SubdiskFields>()->PlexIdx);
-      }
-      const bool isLoose = !group.isRedundant(volume);
-      const auto isWhole = [&](const Vblk* half) {
-        return group.lostColumns(*half).empty() && std::ranges::none_of(group.records.childrenOf(*half), staysOut);
-      };
-      const auto isOnMember = [&](const Vblk* piece) {
-        const LdmDisk* disk = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-        return isCurrent(piece) && disk && disk->diskType == LdmDiskType::Dynamic;
-      };
-      // A column that was written without others is of no use without them, nor is a part of a mirror's half.
-      const bool fitsAlone =
-          isLoose || !needsOthers ||
-          (hasParity(group.volumeTypeOf(volume)) ? lacking.size() < 2
-                                                 : std::ranges::any_of(group.records.childrenOf(volume), isWhole));
-      const bool canLackIt = !isLoose && group.hasSource(volume), isMixed = isLoose && group.mayBeMixed(volume);
+    return std::move(disks_);
+  }
+
+ private:
+  const LdmDisk* diskOf(const Vblk& piece) const { return group_.findDiskByRid(piece.as<SubdiskFields>()->DiskRID); }
+
+  bool staysOut(const Vblk& piece) const {
+    const LdmDisk* disk = diskOf(piece);
+    return !disk || (disk->diskType != LdmDiskType::Dynamic && !disks_.contains(disk->diskRid));
+  }
+
+  /// Of each plex that only they know, all disks must come back, and agree on it. One that is missing may be dead, and
+  /// a member may have deleted its column of a RAID-5 volume without the others (see adoptOwnVolumes).
+  bool canBringOwnVolumes(std::uint64_t rid) const {
+    const DiskPast& past = group_.findDiskByRid(rid)->past;
+    return std::ranges::none_of(past.ownVolumes, [&](const Vblk& record) {
+      // Something else may lie there by now, until the group gives it up.
+      if (const auto* piece = record.as<SubdiskFields>()) return isTaken(group_.records, *piece, past.resizedVolumes);
+      const auto* plex = record.as<PlexFields>();
+      return plex && !std::ranges::all_of(past.ownVolumes.childrenOf(record), [&](const Vblk* piece) {
+               const LdmDisk& disk = *diskOf(*piece);
+               return disk.diskType == LdmDiskType::Missing ||
+                      (plex->Layout == PlexFields::raid && disk.diskType == LdmDiskType::Dynamic) ||
+                      (disks_.contains(disk.diskRid) && hasSame(disk.past.ownVolumes, *piece, past.ownVolumes));
+             });
+    });
+  }
+
+  bool canBringNewSizes(std::uint64_t rid) const {
+    const Records& resized = group_.findDiskByRid(rid)->past.resizedVolumes;
+    const auto sizesOn = [&](std::uint64_t disk) -> const Records& {
+      return group_.findDiskByRid(disk)->past.resizedVolumes;
+    };
+    const auto isRefused = [&](const Vblk& record) {
+      const auto* piece = record.as<SubdiskFields>();
+      if (!piece) return false;
+      // On the disk of an old column, another volume may have grown into its room since. Only one of them can have it.
+      const auto isGivenAwayOn = [&](std::uint64_t disk) { return isTaken(sizesOn(disk), *piece, resized); };
+      if (resized.waitsForData(record) && std::ranges::any_of(disks_, isGivenAwayOn)) return true;
+      const bool isColumn = resized.fieldsOf<PlexFields>(piece->PlexRID)->Layout == PlexFields::raid;
+      return piece->DiskRID != rid && !(isColumn && resized.waitsForData(record)) &&
+             !(disks_.contains(piece->DiskRID) && hasSame(sizesOn(piece->DiskRID), record, resized));
+    };
+    return std::ranges::none_of(resized, isRefused) && canTakeNewSizes(group_, resized);
+  }
+
+  /// What a volume is once the disks are back.
+  struct Outlook {
+    std::set<std::uint64_t> current;  // of its pieces
+    bool isLoose;                     // neither a mirror nor RAID-5
+    bool needsOthers;                 // which stay out
+    bool fitsAlone;                   // without those
+    bool canLackPiece;                // for others have it all
+    bool isMixed;
+    bool isOnMembers;  // in part
+  };
+
+  Outlook lookAt(const Vblk& volume) const {
+    const std::set<std::uint64_t> current = group_.currentPieces(volume);
+    const std::vector<const Vblk*> pieces = group_.records.piecesOf(volume);
+    const bool isParity = hasParity(group_.volumeTypeOf(volume)), isLoose = !group_.isRedundant(volume);
+    bool needsOthers = false, isOnMembers = false;
+    std::set<std::uint32_t> lacking;  // columns that the members won't have
+    for (const Vblk* piece : pieces) {
+      const LdmDisk* disk = diskOf(*piece);
+      const bool isCurrent = current.contains(piece->rid);
+      needsOthers |= isCurrent && staysOut(*piece);
       // Where a member has a part of a mirror, this can't stay out as a whole, and its other disks may come back.
-      const bool isOnMembers = !hasParity(group.volumeTypeOf(volume)) && std::ranges::any_of(pieces, isOnMember);
-      // But once the disk is a member, a half of which only missing disks have the rest may be the newest, and no other
-      // is read. That doesn't keep out what was used apart: a store of another system would put it in doubt.
-      const auto hidesOthers = [&](const Vblk* piece, const DiskPast& past) {
-        const auto isStalled = [&](const Vblk* other) {
-          const LdmDisk* disk = group.findDiskByRid(other->as<SubdiskFields>()->DiskRID);
-          return disk && disk->diskType == LdmDiskType::Stalled && staysOut(other);
-        };
-        return canLackIt && !past.isOfOtherTime && !past.mayBeNewest &&
-               std::ranges::none_of(group.records.childrenOf(*group.records.parentOf(*piece)), isStalled);
-      };
-      for (const Vblk* piece : pieces) {
-        if (staysOut(piece)) continue;
-        const LdmDisk& disk = *group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-        if (disk.past.resizedVolumes.findVolumeByGuid(guid)) continue;  // it comes as it is there
-        // Disks of another time are known to fit together only as long as they stay together.
-        const bool countsAlone = isLoose && !disk.past.isOfOtherTimeFor(guid);
-        const bool hasNothing = group.records.waitsForData(*piece) || disk.past.lostPieces.contains(piece->rid);
-        const bool isKnownToBeOld =
-            !disk.past.mayBeOlderFor(guid) && hasNothing && !disk.past.shrunkVolumes.contains(guid);
-        const bool isKept = isLoose            ? isCurrent(piece) && !isMixed && (countsAlone || !needsOthers)
-                            : isCurrent(piece) ? fitsAlone || (isOnMembers && !hidesOthers(piece, disk.past))
-                                               : canLackIt || isKnownToBeOld;
-        if (!isKept) disks.erase(disk.diskRid);
-      }
+      isOnMembers |= !isParity && isCurrent && disk && disk->diskType == LdmDiskType::Dynamic;
+      if (!isCurrent || staysOut(*piece)) lacking.insert(piece->as<SubdiskFields>()->PlexIdx);
+    }
+    const auto isWhole = [&](const Vblk* half) {
+      return group_.lostColumns(*half).empty() &&
+             std::ranges::none_of(group_.records.childrenOf(*half),
+                                  [&](const Vblk* piece) { return staysOut(*piece); });
+    };
+    // A column that was written without others is of no use without them, nor is a part of a mirror's half.
+    const bool fitsAlone =
+        isLoose || !needsOthers ||
+        (isParity ? lacking.size() < 2 : std::ranges::any_of(group_.records.childrenOf(volume), isWhole));
+    return {current,
+            isLoose,
+            needsOthers,
+            fitsAlone,
+            !isLoose && group_.hasSource(volume),
+            isLoose && group_.mayBeMixed(volume),
+            isOnMembers};
+  }
+
+  void keepDisksOutFor(const Vblk& volume) {
+    // Alone, the older half would be taken for the volume.
+    const std::set<std::uint64_t> halves = disksOfFormerMirror(group_, volume);
+    if (!std::ranges::includes(disks_, halves)) std::erase_if(disks_, [&](auto rid) { return halves.contains(rid); });
+    const Outlook outlook = lookAt(volume);
+    for (const Vblk* piece : group_.records.piecesOf(volume)) {
+      if (!staysOut(*piece) && !canBring(*piece, volume, outlook)) disks_.erase(diskOf(*piece)->diskRid);
     }
   }
-  return disks;
+
+  bool canBring(const Vblk& piece, const Vblk& volume, const Outlook& outlook) const {
+    const DiskPast& past = diskOf(piece)->past;
+    const RecordGuid& guid = volume.as<VolumeFields>()->GUID;
+    if (past.resizedVolumes.findVolumeByGuid(guid)) return true;  // it comes as it is there
+    const bool isCurrent = outlook.current.contains(piece.rid);
+    // Disks of another time are known to fit together only as long as they stay together.
+    if (outlook.isLoose) return isCurrent && !outlook.isMixed && (!past.isOfOtherTimeFor(guid) || !outlook.needsOthers);
+    if (isCurrent) return outlook.fitsAlone || (outlook.isOnMembers && !(outlook.canLackPiece && hidesOthers(piece)));
+    const bool hasNothing = group_.records.waitsForData(piece) || past.lostPieces.contains(piece.rid);
+    const bool isKnownToBeOld = !past.mayBeOlderFor(guid) && hasNothing && !past.shrunkVolumes.contains(guid);
+    return outlook.canLackPiece || isKnownToBeOld;
+  }
+
+  /// Once the disk is a member, a half of which only missing disks have the rest may be the newest, and no other is
+  /// read. That doesn't keep out what was used apart: a store of another system would put it in doubt.
+  bool hidesOthers(const Vblk& piece) const {
+    const DiskPast& past = diskOf(piece)->past;
+    const auto isStalled = [&](const Vblk* other) {
+      const LdmDisk* disk = diskOf(*other);
+      return disk && disk->diskType == LdmDiskType::Stalled && staysOut(*other);
+    };
+    return !past.isOfOtherTime && !past.mayBeNewest &&
+           std::ranges::none_of(group_.records.childrenOf(*group_.records.parentOf(piece)), isStalled);
+  }
+
+  const LdmDiskGroup& group_;
+  std::set<std::uint64_t> disks_;
+};
+
+std::set<std::uint64_t> findReturning(const LdmDiskGroup& group, std::set<std::uint64_t> disks) {
+  return Return(group, std::move(disks)).find();
 }
 
 /// What these disks and the members have of mirrors and RAID-5 volumes, where others have newer data.
