@@ -161,16 +161,20 @@ TEST_F(HastyUser, IsNotToldToOpenWhatTheSystemSeesOnlyAfterARestart) {
 
 TEST_F(HastyUser, IsToldOfNamesThatChangeAndOfSpaceThatStaysUnexplained) {
   outputOf(SALVADEX_SCRIPTS "/make-sample-disk " + disk.path());
+  // Of no type, which Linux shows all the same.
+  outputOf("echo 671744,2048,0 | sfdisk -q --append " + disk.path());
   const std::string name = std::filesystem::path(disk.path()).filename().string();
   const std::string stem = std::isdigit(name.back()) ? name + "p" : name;
   startOnDisk();
   pass({welcome, mode, search});
-  see("Nothing was found in 186 MB");
+  see("Nothing was found in 185 MB");
   press("Next");
   see(summary);
   EXPECT_TRUE(sees(stem + "5 (“Archive”) will be called " + stem + "6"));
+  EXPECT_TRUE(sees(stem + "6 will be called " + stem + "8"));
   press("Proceed");
   see("(“Archive”) is " + stem + "6 from now on");
+  EXPECT_TRUE(sees("former " + stem + "6 is " + stem + "8"));
 }
 
 TEST_F(HastyUser, IsToldOfNoNewNameThatTheSystemNeverGaveUp) {

@@ -5,6 +5,8 @@
 
 #include "app/recovery/recovery_queue.h"
 #include "boot/survey/survey.h"
+#include "engine/model/holder_enumerator.h"
+#include "engine/model/model.h"
 #include "operations/engine_text.h"
 #include "operations/operation_texts.h"
 #include "operations/partition_name.h"
@@ -23,6 +25,8 @@ static PartitionNames nameAllPartitions(const std::function<Processor::String()>
     for (lu_api_set(Do::nextHolderOfDisk, 0); lu_api_get(Ask::holder); lu_api_set(Do::nextHolderOfDisk, 0)) {
       if (lu_api_get(Ask::isPartition)) names[{disk, lu_api_get(Ask::firstSector)}] = nameSelected().toWString();
     }
+    for (const auto& [first, number] : numberTypelessPartitions(*findDiskByNumber(static_cast<std::uint32_t>(disk))))
+      names[{disk, first}] = LuProcessor::getLinuxNameFor(number).toWString();
   }
   return names;
 }

@@ -120,3 +120,21 @@ bool HolderEnumerator::isSameItem(const HolderEnumerator& other) const {
          sameGuid(a->getGuid(), b->getGuid()) && sameGuid(a->getGptTypeGuid(), b->getGptTypeGuid()) &&
          a->getName() == b->getName();
 }
+
+std::map<std::uint64_t, std::uint32_t> numberTypelessPartitions(stddisk& disk) {
+  std::map<std::uint64_t, std::uint32_t> numbers;
+  if (disk.getLayout().gpt()) return numbers;
+  std::uint32_t nextLogical = 5;
+  for (HolderEnumerator walk(disk, walkOnly); walk.next();) {
+    const auto* table = dynamic_cast<const MbrTableHolder*>(walk.current());
+    if (!table) continue;
+    for (unsigned slot = 0; slot < table->getEntries().size(); ++slot) {
+      const MbrTableHolder::Entry& entry = table->getEntries()[slot];
+      if (!entry.lostItsType()) continue;
+      numbers[table->first + entry.raw.start.value()] =
+          table->isRootTable() ? slot + 1 : nextLogical + countNumbered(*table, slot);
+    }
+    if (!table->isRootTable()) nextLogical += countNumbered(*table, table->getEntries().size());
+  }
+  return numbers;
+}

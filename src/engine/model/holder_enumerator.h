@@ -3,6 +3,7 @@
 
 #include <array>
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "engine/model/stddisk.h"
@@ -39,3 +40,6 @@ class HolderEnumerator {
   std::array<std::uint32_t, 3> counters_{5, 1, 1};  // logical partitions are named from 5 on
   std::uint32_t firstInTable_ = 0;                  // the first number in the last extended table
 };
+
+/// What Linux calls the partitions whose entries in the current layout lost their types, by where they begin.
+std::map<std::uint64_t, std::uint32_t> numberTypelessPartitions(stddisk& disk);
