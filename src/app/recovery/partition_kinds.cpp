@@ -127,14 +127,18 @@ std::vector<PartitionKind> chooseKinds(const stddisk& disk, const std::vector<Fo
     if (!isInExtended) undecided.push_back(describe(disk, slots, finds, i));
   }
   Choice best = findBest(slots, undecided);
-  if (best.leftOut && disk.getLayout(layoutAsRead).state.origin == TableOrigin::planned && hasRoomForGpt(disk))
-    return ofGpt;
+  if (best.leftOut && mayChangeTable(disk) && hasRoomForGpt(disk)) return ofGpt;
 
+  // One without an old entry needs one that is free, or that a logical partition has left.
+  int unused = slots.unused - (slots.extendedEnd == 0 && best.first != best.end);
+  for (std::size_t i = best.first; i < best.end; ++i)
+    unused += undecided[i].hasOldEntry && undecided[i].hasRoomForTable;
   std::vector<PartitionKind> kinds(finds.size(), PartitionKind::logical);
   for (std::size_t i = 0; i < undecided.size(); ++i) {
     PartitionKind& kind = kinds[undecided[i].index];
     if (i < best.first || i >= best.end) {
-      kind = best.primarySlots-- > 0 ? PartitionKind::primary : PartitionKind::noRoom;
+      const bool hasEntry = undecided[i].hasOldEntry || unused-- > 0;
+      kind = hasEntry && best.primarySlots-- > 0 ? PartitionKind::primary : PartitionKind::noRoom;
     } else if (!undecided[i].hasRoomForTable) {
       kind = PartitionKind::noRoom;
     }

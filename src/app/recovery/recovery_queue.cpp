@@ -118,14 +118,19 @@ void queueTogether(std::uint64_t number, Finds& finds, Chooser chooser) {
   if (!disk) return;
   markChosen(*disk, finds, chooser);
   const std::vector<PartitionKind> kinds = chooseKinds(*disk, finds);
-  for (std::size_t i = 0; i < finds.size(); ++i) {
-    if (kinds[i] == PartitionKind::noRoom) continue;
-    finds[i]->primary = kinds[i] == PartitionKind::primary;
-    queueFoundPartition(*finds[i]);
-  }
-  // A logical one may have left its old entry, which had lost its type, to a primary one in front of it.
-  for (std::size_t i = 0; i < finds.size(); ++i) {
-    if (kinds[i] == PartitionKind::primary && !isQueued(*finds[i])) queueFoundPartition(*finds[i]);
+  // A logical one may leave its old entry, which had lost its type, to a primary one in front of it.
+  const auto hasToWait = [&](const FoundPartition& find) {
+    const MbrTableHolder* mbr = disk->getMbrTableHolder();
+    return find.primary && mbr && !mbr->findTypelessEntry(find.start) &&
+           std::ranges::none_of(mbr->getEntries(), &MbrTableHolder::Entry::isFree);
+  };
+  for (const bool isLastRound : {false, true}) {
+    for (std::size_t i = 0; i < finds.size(); ++i) {
+      FoundPartition& find = *finds[i];
+      find.primary = kinds[i] == PartitionKind::primary;
+      if (kinds[i] == PartitionKind::noRoom || isQueued(find) || (!isLastRound && hasToWait(find))) continue;
+      queueFoundPartition(find);
+    }
   }
 }
 

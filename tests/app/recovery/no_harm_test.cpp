@@ -296,6 +296,9 @@ const Step fiveVolumes = [](DiskImage& disk) {
   for (const std::uint64_t first : {1, 32, 63, 94, 125}) build(disk, {at(first, 30, ext4)});
 };
 const std::string fiveFound = "1+30 32+30 63+30 94+30 125+30";
+const Step fiveWithoutGaps = [](DiskImage& disk) {
+  for (const std::uint64_t first : {1, 31, 61, 91, 121}) build(disk, {at(first, 30, ext4)});
+};
 const Step fourTypesLost =
     shell("for n in 1 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done");
 /// As a recovery leaves the table of a larger disk.
@@ -1887,6 +1890,15 @@ const Case cases[] = {
      fiveFound,
      "dos 1:1+30 2:32+30 4:125+30 5:63+30 6:94+30",
      Sectors{0, 63 * MiB - 1, 94 * MiB - 1}},
+    {"FourThatLostTheirTypesAndAnOlderOneWithoutRoomForATable",
+     {table("label: dos\\n31M,30M\\n61M,30M\\n91M,30M\\n121M,30M"), fiveWithoutGaps, fourTypesLost},
+     "1+30 31+30 61+30 91+30 121+30",
+     "gpt 1:31+30 2:61+30 3:91+30 4:121+30 5:1+30",
+     std::nullopt},
+    {"TheSameWhereALoaderLeavesAGptNoRoom",
+     {table("label: dos\\n31M,30M\\n61M,30M\\n91M,30M\\n121M,30M"), fiveWithoutGaps, bootLoader(100), fourTypesLost},
+     "1+30 31+30 61+30 91+30 121+30",
+     "dos 1:31+30 2:61+30 3:91+30 4:121+30"},
 
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",
