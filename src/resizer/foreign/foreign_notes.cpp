@@ -503,6 +503,8 @@ constexpr Kind kinds[] = {
     {"f2fs", 0, "\x10\x20\xF5\xF2", measureF2fs},
     {"zfs_member", 20, "\0\0\0\7version"sv, tellsNoLength<16 << 10>, true},
     {"bcache", 24, "\xC6\x85\x73\xF6\x4E\x1A\x45\xCA", measureBcache},
+    // It has a list of its superblocks in front of the first one.
+    {"bcachefs", 0, "\xC6\x85\x73\xF6\x66\xCE\x90\xA9", tellsNoLength<3584>},
     {"hfsplus", 0, "H+\0\4"sv, measureHfsPlus},
     {"hfsplus", 0, "HX\0\5"sv, measureHfsPlus},
     {"apfs", 32, "NXSB", measureApfs, true},

@@ -24,7 +24,8 @@ struct ForeignMark {
   std::uint64_t place;
   std::string_view bytes;
 };
-inline constexpr std::array<ForeignMark, 3> foreignMarks = {{
+inline constexpr std::array<ForeignMark, 4> foreignMarks = {{
+    {8, "\xD9\x6A\x60\xCF"},   // bcachefs: part of its magic
     {28, "\x4E\x1A\x45\xCA"},  // bcache: part of its magic
     {36, {"\0\x10\0\0", 4}},   // APFS: its block size
     {48, {"\0\0\1\0", 4}},     // Btrfs: the place of its first superblock

@@ -153,9 +153,13 @@ const Step bsdLabel = shell(
     "dd if=/dev/zero of=$disk count=1 conv=notrunc");
 
 /// No tool for it is in the distribution.
-const Step bcachefs = shell(
-    "printf '\\306\\205\\163\\366\\146\\316\\220\\251\\331\\152\\140\\317\\200\\075\\367\\357' | "
-    "dd of=$disk bs=1 seek=4120 conv=notrunc");
+Step bcachefsAt(std::uint64_t firstMiB) {
+  return shell(
+      "for place in 3584 4120; do printf "
+      "'\\306\\205\\163\\366\\146\\316\\220\\251\\331\\152\\140\\317\\200\\075\\367\\357' | "
+      "dd of=$disk bs=1 conv=notrunc seek=$((" +
+      std::to_string(firstMiB << 20) + " + place)); done");
+}
 
 TEST(WholeDiskVolumes, AreNoFreeSpace) {
   const Step signedSector = shell("printf '\\125\\252' | dd of=$disk bs=1 seek=510 conv=notrunc");
@@ -172,7 +176,7 @@ TEST(WholeDiskVolumes, AreNoFreeSpace) {
       {{shell(luks + " --luks2-metadata-size 32k $disk"), table("label: gpt"), zeroed(0, 1)}, "LUKS"},
       {{raidMember(0, diskSectors, "1.2")}, "Linux RAID"},
       {{volume(0, diskSectors, "mkfs.minix")}, "minix"},
-      {{bcachefs}, "bcachefs"},
+      {{bcachefsAt(0)}, "bcachefs"},
       {{labelled("amiga")}, "Amiga partitions"},
       {{labelled("atari")}, "Atari partitions"},
       {{labelled("bsd")}, "BSD partitions"},
@@ -341,6 +345,12 @@ const Case cases[] = {
       at(120, 10, ext4)},
      "40+10 90+10 120+10(in bcache) BitLocker:1+39 LUKS:50+40 bcache:100+100",
      "dos 1:40+10 2:90+10"},
+    {"AnOlderExt4AroundABcachefs",
+     {emptyTable, at(1, 199, ext4), bcachefsAt(60)},
+     "1+199 bcachefs:60+140",
+     "dos",
+     Sectors{},
+     false},
     {"AnOlderNtfsBehindTheHeadOfALuks",
      {emptyTable, at(21, 179, ntfs + " -p 2048 -H 255 -S 63"), at(1, 199, luks)},
      "21+179 LUKS:1+20",

@@ -136,7 +136,7 @@ static std::uint64_t lengthOfContents(const Surroundings& around, std::uint64_t 
 
 /// Whether all that was met at the sector is of kinds that Windows never makes.
 static bool isUnknownToWindows(const Surroundings& around, std::uint64_t start) {
-  constexpr std::string_view kinds[] = {"LUKS", "ZFS", "bcache"};  // none notes how long it is
+  constexpr std::string_view kinds[] = {"LUKS", "ZFS", "bcache", "bcachefs"};  // none notes how long it is
   const auto isKnownNote = [&](const ForeignNote& note) {
     return note.start == start && std::ranges::count(kinds, note.kind) == 0;
   };
