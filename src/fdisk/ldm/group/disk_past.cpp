@@ -171,6 +171,7 @@ class Comparison {
     if (known_) noteLostPieces();
     // First, for what is new on the disk may lie in room that these have given up there.
     if (!isOnlyAway_ && disk_.diskRid != 0) noteNewSizes(group_, disk_, own_, past_);
+    notePartnerStores();
     noteVolumes();
     return std::move(past_);
   }
@@ -305,7 +306,8 @@ class Comparison {
            (needsAllPieces(plex) && std::ranges::any_of(own_.records.childrenOf(plex), hasGoneOn));
   }
 
-  /// Whether there is no other half, and no parity.
+  /// Whether there is no other half, and no parity: nobody else has what lies here of the volume, or what it has grown
+  /// by.
   bool needsAllPieces(const Vblk& plex) const {
     const LdmVolType type = own_.records.volumeTypeOf(*own_.records.parentOf(plex));
     return !hasMirrors(type) && !hasParity(type);
@@ -342,9 +344,27 @@ class Comparison {
     // The group may know the volume from before it had grown onto this disk.
     const bool hasGrown = copy.known && isNews(copy.volume);
     const bool isNew = past_.mayBeNewest && (commitIdOf(copy.plex) > asKnown_.LogId || hasGrown) && !wasDeleted;
-    // Without another half, what a volume has grown by is nowhere else.
-    const bool lacksIt = copy.known ? isRest(group_, *copy.known) || (isNew && needsAllPieces(copy.plex)) : isNew;
+    const bool lacksIt = copy.known ? isRest(group_, *copy.known) || (isNew && needsAllPieces(copy.plex))
+                                    : isNew || (past_.mayBeNewest && needsAllPieces(copy.plex) && isUntold(copy.plex));
     return lacksIt && needsGroup(copy.plex) && !own_.records.lacksData(copy.plex) && !hasPieces(copy.plex);
+  }
+
+  /// A disk that came back first and told of this one has brought no volumes but its own. The group may never have
+  /// heard of another if a member was last with this disk before it was made. One that was brought by its other disk
+  /// and deleted since looks the same.
+  bool isUntold(const Vblk& plex) const {
+    bool hasTeller = false, wasMissed = false;
+    for (const LdmDisk& member : group_.disks) {
+      const bool isMember = member.diskType == LdmDiskType::Dynamic;
+      const Vblk* then = isMember ? own_.records.findDiskByGuid(member.diskGuid) : nullptr;
+      if (!then) continue;
+      const auto isThere = [&](const Vblk* piece) { return piece->as<SubdiskFields>()->DiskRID == then->rid; };
+      const std::uint64_t lastTogether = then->as<DiskFields>()->LogId;
+      hasTeller |= lastTogether == asKnown_.LogId + 1 && past_.partnerStores.contains(member.diskRid) &&
+                   std::ranges::none_of(own_.records.childrenOf(plex), isThere);
+      wasMissed |= lastTogether < commitIdOf(plex);
+    }
+    return hasTeller && wasMissed;
   }
 
   /// Whether the record has changed here since the last store with the group. A disk that came back first may have told
@@ -363,6 +383,16 @@ class Comparison {
     return stores;
   }
 
+  void notePartnerStores() {
+    std::set<const Vblk*> volumes;
+    for (const Vblk* piece : own_.records.childrenOf(ownRecord_)) {
+      const Vblk* plex = own_.records.parentOf(*piece);
+      const Vblk* volume = plex ? own_.records.parentOf(*plex) : nullptr;
+      if (volume && volumes.insert(volume).second)
+        past_.partnerStores.merge(partnersWith(own_.records.piecesOf(*volume)));
+    }
+  }
+
   void noteOlderSharers(const Vblk& volume) {
     for (const Vblk* piece : own_.records.piecesOf(volume)) {
       const auto* of = own_.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
@@ -377,7 +407,7 @@ class Comparison {
   }
 
   void noteVolumes() {
-    std::set<std::uint64_t> plexes, volumes;
+    std::set<std::uint64_t> plexes;
     std::set<const Vblk*> unknownVolumes;
     for (const Vblk* piece : own_.records.childrenOf(ownRecord_)) {
       const Vblk* plex = own_.records.parentOf(*piece);
@@ -388,7 +418,6 @@ class Comparison {
       }
       if (!plexes.insert(plex->rid).second) continue;
       for (const auto& [rid, store] : partnersWith(own_.records.childrenOf(*plex))) past_.partners.insert(rid);
-      if (volumes.insert(volume->rid).second) past_.partnerStores.merge(partnersWith(own_.records.piecesOf(*volume)));
 
       const auto& fields = *volume->as<VolumeFields>();
       const Copy copy{*plex, *volume, group_.findVolumeByGuid(fields.GUID)};
