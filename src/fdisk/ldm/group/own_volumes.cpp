@@ -191,14 +191,15 @@ bool canTakeNewSizes(const LdmDiskGroup& group, const Records& resized) {
 }
 
 /// The group's disk on which this one's own database has the piece. Null for another disk, unless the last store of
-/// both was the same, and neither may be a copy.
+/// both was the same, and neither may be a copy. Of an old piece, it is enough that its disk wasn't used since.
 static const LdmDisk* findDiskOf(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own,
-                                 const SubdiskFields& place, const DiskPast& past) {
+                                 const SubdiskFields& place, const DiskPast& past, bool isOld = false) {
   if (place.DiskRID == own.ownDisk()->rid) return &disk;
   const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
   const auto other = std::ranges::find_if(group.disks, [&](const LdmDisk& each) {
+    const bool wasLeftBehind = isOld && of && each.heads.vmdb.committedLogId.value() == of->LogId;
     return of && each.diskRid != 0 && each.diskGuid == of->DiskGuid.text && each.diskType == LdmDiskType::Stalled &&
-           each.lastStore == disk.lastStore && !each.hasCopy && !each.mayBeInRaid;
+           (each.lastStore == disk.lastStore || wasLeftBehind) && !each.hasCopy && !each.mayBeInRaid;
   });
   return other != group.disks.end() && past.mayBeNewest && !past.mayBeOlder ? &*other : nullptr;
 }
@@ -228,6 +229,12 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
   // Of a former mirror, the group has removed the other half. One that was made apart from it may be newer.
   const bool wasMirror = plexes.size() > 1 && group.volumeTypeOf(*known) == LdmVolType::Simple;
   if (wasMirror && !past.mayBeNewest) plexes = {&plex};
+  // A mirror that has shrunk doesn't need its old halves, unless the group calls the one here old, too.
+  const auto isOldHere = [&](const Vblk* piece) {
+    return piece->as<SubdiskFields>()->DiskRID == disk.diskRid && group.records.waitsForData(*piece);
+  };
+  const bool canLackOld = volume.as<VolumeFields>()->VolSize < known->as<VolumeFields>()->VolSize &&
+                          std::ranges::none_of(group.records.piecesOf(*known), isOldHere);
   LdmDiskGroup alone;
   alone.records.add(volume);
   std::set<const LdmDisk*> disks;
@@ -236,7 +243,7 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
     if (!alone.records.findRecordByRid(piece->as<SubdiskFields>()->PlexRID)) continue;
     Vblk here = *piece;
     auto& place = *here.as<SubdiskFields>();
-    const LdmDisk* on = findDiskOf(group, disk, own, place, past);
+    const LdmDisk* on = findDiskOf(group, disk, own, place, past, canLackOld && own.records.waitsForData(*piece));
     if (!on && hasParity(type)) {
       on = findDiskOfOldColumn(group, own, place);
       place.Flags |= SubdiskFields::waitsForRebuild;

@@ -14,8 +14,8 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes);
 bool isTaken(const Records& records, const SubdiskFields& place, const Records& resized = {});
 
 /// Keeps the records of volumes that have another size or place on the disk than the group knows, and lie on no others
-/// but such as were used together with it to the end. They have it as it is, for nobody has written it without them. In
-/// an image it may still be a mirror, of which the group has kept this half.
+/// but such as were used together with it to the end, or have only old pieces. They have it as it is, for nobody has
+/// written it without them. In an image it may still be a mirror, of which the group has kept this half.
 void noteNewSizes(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, DiskPast& past);
 /// The group learns how large they are by now, if all have room.
 void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes);

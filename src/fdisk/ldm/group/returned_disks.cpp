@@ -58,18 +58,21 @@ class Return {
 
   bool canBringNewSizes(std::uint64_t rid) const {
     const Records& resized = group_.findDiskByRid(rid)->past.resizedVolumes;
-    const auto sizesOn = [&](std::uint64_t disk) -> const Records& {
-      return group_.findDiskByRid(disk)->past.resizedVolumes;
-    };
     const auto isRefused = [&](const Vblk& record) {
       const auto* piece = record.as<SubdiskFields>();
       if (!piece) return false;
       // On the disk of an old column, another volume may have grown into its room since. Only one of them can have it.
-      const auto isGivenAwayOn = [&](std::uint64_t disk) { return isTaken(sizesOn(disk), *piece, resized); };
+      const auto isGivenAwayOn = [&](std::uint64_t disk) {
+        return isTaken(group_.findDiskByRid(disk)->past.resizedVolumes, *piece, resized);
+      };
       if (resized.waitsForData(record) && std::ranges::any_of(disks_, isGivenAwayOn)) return true;
+      if (piece->DiskRID == rid) return false;
+      const LdmDisk* other = diskOf(record);
+      const bool knowsIt = other && hasSame(other->past.resizedVolumes, record, resized);
       const bool isColumn = resized.fieldsOf<PlexFields>(piece->PlexRID)->Layout == PlexFields::raid;
-      return piece->DiskRID != rid && !(isColumn && resized.waitsForData(record)) &&
-             !(disks_.contains(piece->DiskRID) && hasSame(sizesOn(piece->DiskRID), record, resized));
+      // What knows nothing of the new size is a half that was left behind before the last write.
+      const bool canStayOut = resized.waitsForData(record) && (isColumn || !knowsIt);
+      return !canStayOut && !(knowsIt && disks_.contains(piece->DiskRID));
     };
     return std::ranges::none_of(resized, isRefused) && canTakeNewSizes(group_, resized);
   }
