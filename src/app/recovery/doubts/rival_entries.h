@@ -26,7 +26,9 @@ std::vector<SectorRange> lostEntriesUnder(const Surroundings& around, const Foun
 /// that Windows can.
 std::vector<SectorRange> hybridEntriesUnder(const Surroundings& around, const FoundPartition& find);
 
-/// The place of a partition that lost only its type, and holds what nobody knows: it may be encrypted, and in use.
+/// The places of partitions that lost only their types, and hold what nobody knows: they may be encrypted, and in use.
+std::vector<SectorRange> unknownWithoutType(const Surroundings& around);
+/// Those that the find would take from them.
 std::vector<SectorRange> typelessEntriesUnder(const Surroundings& around, const FoundPartition& find);
 
 /// The disk may have got the image of a smaller one since the copy of its GPT was written: then a hybrid MBR names
