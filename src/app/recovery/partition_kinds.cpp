@@ -1,6 +1,7 @@
 #include "app/recovery/partition_kinds.h"
 
 #include <algorithm>
+#include <functional>
 #include <tuple>
 
 #include "engine/model/gpt_copies.h"
@@ -97,8 +98,10 @@ Choice findBest(const Slots& slots, const std::vector<Undecided>& finds) {
     const bool followsExtended =
         finds[first].start >= slots.extendedEnd && (first == 0 || finds[first - 1].start < slots.extendedEnd);
     if (hasExtended && !followsExtended) continue;
-    // The first one's old entry becomes that of the extended partition.
-    if (!hasExtended && slots.unused == 0 && !finds[first].hasOldEntry) continue;
+    // The first one's old entry becomes that of the extended partition, unless those in front leave another.
+    const auto inFront = finds.begin() + std::min<std::ptrdiff_t>(first, primarySlots);
+    const bool leaveEntry = std::count_if(finds.begin(), inFront, std::not_fn(&Undecided::hasOldEntry)) < slots.unused;
+    if (!hasExtended && !leaveEntry && !finds[first].hasOldEntry) continue;
     const std::uint64_t from = hasExtended ? slots.extendedEnd : finds[first].start;
     int withoutRoom = 0, objections = againstOldTable * oldTables;
     for (std::size_t last = first; last < finds.size() && !slots.hasPrimaryBetween(from, finds[last].start); ++last) {

@@ -1915,6 +1915,11 @@ const Case cases[] = {
      {table("label: dos\\n31M,30M\\n61M,30M\\n91M,30M\\n121M,30M"), fiveWithoutGaps, bootLoader(100), fourTypesLost},
      "1+30 31+30 61+30 91+30 121+30",
      "dos 1:31+30 2:61+30 3:91+30 4:121+30"},
+    {"ThreeThatLostTheirTypesAmongOlderOnes",
+     {table("label: dos\\n32M,30M\\n63M,30M\\n125M,30M"), fiveVolumes, fourTypesLost},
+     fiveFound,
+     "dos 1:32+30 3:125+30 4:1+30 5:63+30 6:94+30",
+     Sectors{0, 63 * MiB - 1, 94 * MiB - 1}},
 
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",
