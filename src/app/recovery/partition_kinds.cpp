@@ -7,6 +7,7 @@
 #include "engine/model/gpt_copies.h"
 #include "engine/model/gpt_evidence.h"
 #include "engine/model/stddisk.h"
+#include "engine/model/table_io.h"
 #include "engine/planning/placement.h"
 
 namespace {
@@ -15,12 +16,13 @@ namespace {
 struct Slots {
   Slots(const stddisk& disk, const std::vector<FoundPartition*>& finds) {
     if (disk.getLayout(layoutAsRead).state.origin == TableOrigin::planned) return;
-    for (const MbrTableHolder::Entry& entry : disk.getMbrTableHolder(layoutAsRead)->getEntries()) {
+    const MbrTableHolder& mbr = *disk.getMbrTableHolder(layoutAsRead);
+    for (const MbrTableHolder::Entry& entry : mbr.getEntries()) {
       const std::uint64_t first = entry.raw.start.value(), end = first + entry.raw.count.value();
-      // What was deleted by its type alone gets its old entry back. An extended one begins with the first table.
-      const bool comesBack = entry.lostItsType() && std::ranges::any_of(finds, [&](const FoundPartition* find) {
-                               return find->start == first || find->oldTable == first;
-                             });
+      const bool comesBack = std::ranges::any_of(finds, [&](const FoundPartition* find) {
+        const auto deleted = findDeletedEntry(mbr, find->start, find->volumeLength);
+        return deleted && &mbr.getEntries()[*deleted] == &entry;
+      });
       free -= !entry.isFree() && !comesBack;
       unused -= !entry.isFree();
       if (entry.table && extendedEnd == 0) {
@@ -69,8 +71,8 @@ Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<Fo
     return other.standing < LostVolume::overwritten && other.holds(find.oldTable) && !other.holds(find.start);
   });
   // The table in front of a doubtful one may be part of a file as well.
-  const MbrTableHolder& mbr = *disk.getMbrTableHolder(layoutAsRead);
-  const bool hasOldEntry = mbr.findTypelessEntry(find.start) || mbr.findTypelessEntry(find.oldTable);
+  const bool hasOldEntry =
+      findDeletedEntry(*disk.getMbrTableHolder(layoutAsRead), find.start, find.volumeLength).has_value();
   return {index, find.start, hasRoom, hasOldTable && find.isCertain() && !liesInOther, hasOldEntry};
 }
 

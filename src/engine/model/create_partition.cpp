@@ -100,7 +100,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
     return added.table ? fill(*added.table, added.slot, place, type, std::move(partition)) : nullptr;
   }
   const FormerEntry former = root.disk->former.entryAt(place.start);
-  const std::optional<unsigned> typeless = root.findTypelessEntry(place.start);
+  const std::optional<unsigned> typeless = findDeletedEntry(root, place.start, place.length);
   const unsigned wanted = partition ? request.value102 : former.slot.value_or(request.value102);
   const std::size_t slot = typeless ? *typeless : chooseSlot(*root.disk, entries.size(), wanted, isFree);
   reason = Fdisk::tableError(ErrorCode::mbrTableFull);

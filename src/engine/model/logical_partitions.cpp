@@ -308,7 +308,7 @@ LogicalSlot makeExtended(MbrTableHolder& root, std::uint64_t start, std::uint64_
   std::stable_partition(order.begin(), order.end(), [&](unsigned each) { return !disk.former.keeps(each); });
   const std::uint64_t oldStart = findOldExtended(disk, start, from);
   const std::uint64_t place = oldStart != 0 ? oldStart : findTablePlace(disk, start, from, tableStart);
-  const unsigned slot = root.findTypelessEntry(place).value_or(findSlot(root, order));
+  const unsigned slot = findDeletedEntry(root, place, end - place).value_or(findSlot(root, order));
   if (slot == noSlot || place == 0) return {};
 
   Entry& entry = root.getEntries()[slot];

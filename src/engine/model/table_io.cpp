@@ -168,6 +168,16 @@ bool mayBeInUse(stddisk& disk, const MbrEntry& entry, std::uint64_t tableSector)
   return !isExtended;
 }
 
+std::optional<unsigned> findDeletedEntry(const MbrTableHolder& mbr, std::uint64_t first, std::uint64_t count) {
+  if (const auto own = mbr.findTypelessEntry(first)) return own;
+  const auto& entries = mbr.getEntries();
+  const auto found = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
+    return entry.lostItsType() && rangesOverlap(entry.raw.start.value(), entry.raw.count.value(), first, count) &&
+           !mayBeInUse(*mbr.disk, entry.raw, 0);
+  });
+  return found == entries.end() ? std::nullopt : std::optional(static_cast<unsigned>(found - entries.begin()));
+}
+
 /// Entries that stood beside a lost GPT may be older than the partitions that come back, in one commit or in several.
 /// One that crosses such a partition ends where the GPT has it end, or in front of that partition if its own can still
 /// come back, or goes. Answers whether one has changed.

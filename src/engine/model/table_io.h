@@ -38,6 +38,9 @@ bool isLeftByMember(stddisk& disk);
 bool isBlank(stddisk& disk, std::uint64_t first);
 /// Whether an entry without a type begins with anything but a table. Linux shows such a partition.
 bool mayBeInUse(stddisk& disk, const Fdisk::Format::MbrEntry& entry, std::uint64_t tableSector);
+/// The entry that a partition in this place gets in any case: it lost its type, and describes just that partition, or
+/// the extended one around it, or nothing.
+std::optional<unsigned> findDeletedEntry(const MbrTableHolder& mbr, std::uint64_t first, std::uint64_t count);
 
 /// On another disk partitions get ids of their own.
 DiskLayout duplicateLayout(const DiskLayout& source, stddisk& to);

@@ -305,6 +305,12 @@ const Step fiveWithoutGaps = [](DiskImage& disk) {
 };
 const Step fourTypesLost =
     shell("for n in 1 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done");
+/// Of the MBR's entries with these numbers.
+Step typesLost(const std::string& numbers) {
+  return shell("for n in " + numbers +
+               "; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done");
+}
+const Step fourTypesLost = typesLost("1 2 3 4");
 /// As a recovery leaves the table of a larger disk.
 const Step cutGpt = [](DiskImage& disk) {
   std::optional<Fdisk::Format::Gpt> gpt = Fdisk::Format::Gpt::read(disk);
@@ -1891,8 +1897,7 @@ const Case cases[] = {
      false},
 
     {"PartitionsThatLostTheirTypesInAFullTable",
-     {sixPartitions, sixVolumes, deleted("5 5 5"),
-      shell("for n in 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done")},
+     {sixPartitions, sixVolumes, deleted("5 5 5"), typesLost("2 3 4")},
      "10+10 20+10 31+9 41+9 51+9",
      sixBack,
      Sectors{0, 30 * MiB, 40 * MiB, 50 * MiB}},
@@ -1920,6 +1925,16 @@ const Case cases[] = {
      fiveFound,
      "dos 1:32+30 3:125+30 4:1+30 5:63+30 6:94+30",
      Sectors{0, 63 * MiB - 1, 94 * MiB - 1}},
+    {"LogicalOnesWhoseExtendedPartitionLostItsType",
+     {table("label: dos\\n1M,9M\\n170M,5M\\n180M,5M\\n10M,150M,5\\n11M,20M\\n32M,20M\\n53M,20M"), at(11, 20, luks),
+      at(32, 20, ext4), at(53, 20, ext4), typesLost("4")},
+     "32+20 53+20 LUKS:11+20",
+     "dos 1:1+9 2:170+5 3:180+5 5:32+20 6:53+20",
+     Sectors{0, 31 * MiB, 52 * MiB}},
+    {"AnOlderOneAroundAnEmptyPartitionWithoutAType",
+     {table("label: dos\\n1M,10M\\n100M,50M,0"), at(20, 170, ext4)},
+     "20+170",
+     "dos 1:1+10 2:20+170"},
 
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",
