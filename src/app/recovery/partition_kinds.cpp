@@ -33,7 +33,7 @@ struct Slots {
             if (each.partition) logicalEnd = std::max(logicalEnd, each.partition->first + each.partition->count);
           }
         }
-      } else if (entry.raw.type != 0) {
+      } else if (entry.raw.type != 0 || (!comesBack && mayBeInUse(*mbr.disk, entry.raw, 0))) {
         primaries.emplace_back(first, end);
       }
     }

@@ -1935,6 +1935,12 @@ const Case cases[] = {
      {table("label: dos\\n1M,10M\\n100M,50M,0"), at(20, 170, ext4)},
      "20+170",
      "dos 1:1+10 2:20+170"},
+    {"NoExtendedPartitionGoesAroundAnXfsWithoutAType",
+     {table("label: dos\\n50M,34M,0\\n140M,5M\\n150M,5M"), at(20, 20, ext4), at(50, 34, xfs), at(91, 20, ext4)},
+     "20+20 91+20 XFS:50+34",
+     "dos 1:50+34 2:140+5 3:150+5 4:20+20",
+     Sectors{0},
+     false},
 
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",
