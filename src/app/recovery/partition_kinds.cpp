@@ -134,19 +134,17 @@ std::vector<PartitionKind> chooseKinds(const stddisk& disk, const std::vector<Fo
   Choice best = findBest(slots, undecided);
   if (best.leftOut && mayChangeTable(disk) && hasRoomForGpt(disk)) return ofGpt;
 
-  // One without an old entry needs one that is free, or that a logical partition has left.
-  int unused = slots.unused - (slots.extendedEnd == 0 && best.first != best.end);
-  for (std::size_t i = best.first; i < best.end; ++i)
-    unused += undecided[i].hasOldEntry && undecided[i].hasRoomForTable;
   std::vector<PartitionKind> kinds(finds.size(), PartitionKind::logical);
-  for (std::size_t i = 0; i < undecided.size(); ++i) {
-    PartitionKind& kind = kinds[undecided[i].index];
-    if (i < best.first || i >= best.end) {
-      const bool hasEntry = undecided[i].hasOldEntry || unused-- > 0;
-      kind = hasEntry && best.primarySlots-- > 0 ? PartitionKind::primary : PartitionKind::noRoom;
-    } else if (!undecided[i].hasRoomForTable) {
-      kind = PartitionKind::noRoom;
+  // Those that aren't to come back leave no old entry of theirs to others.
+  for (const bool hasOldEntry : {true, false}) {
+    for (std::size_t i = 0; i < undecided.size(); ++i) {
+      const bool isLogical = i >= best.first && i < best.end;
+      if (isLogical || undecided[i].hasOldEntry != hasOldEntry) continue;
+      kinds[undecided[i].index] = best.primarySlots-- > 0 ? PartitionKind::primary : PartitionKind::noRoom;
     }
+  }
+  for (std::size_t i = best.first; i < best.end; ++i) {
+    if (!undecided[i].hasRoomForTable) kinds[undecided[i].index] = PartitionKind::noRoom;
   }
   return kinds;
 }

@@ -1941,6 +1941,12 @@ const Case cases[] = {
      "dos 1:50+34 2:140+5 3:150+5 4:20+20",
      Sectors{0},
      false},
+    {"TooManyOfWhichSomeLostTheirTypes",
+     {table("label: dos\\n32M,30M\\n63M,30M\\n94M,30M\\n160M,9M"), fiveVolumes, at(32, 30, ntfs),
+      typesLost("1 3")},
+     "1+30 32+30 94+30 125+30",
+     "dos 1:32+30 2:63+30 4:160+9 5:94+30 6:125+30",
+     Sectors{0, 32 * MiB, 62 * MiB - 1, 94 * MiB - 1, 125 * MiB - 1}},
 
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",
