@@ -1947,6 +1947,10 @@ const Case cases[] = {
      "1+30 32+30 94+30 125+30",
      "dos 1:32+30 2:63+30 4:160+9 5:94+30 6:125+30",
      Sectors{0, 32 * MiB, 62 * MiB - 1, 94 * MiB - 1, 125 * MiB - 1}},
+    {"ASwapPartitionWithoutATypeFarFromOthers",
+     {table("label: dos\\n1M,9M\\n100M,10M,0"), at(100, 10, swap)},
+     "100+10",
+     "dos 1:1+9 2:100+10"},
 
     // Kinds of partitions and of tables.
     {"LogicalOnesDeletedFromTheFront",

@@ -58,6 +58,6 @@ bool liesLikePartition(const Surroundings& around, const FoundPartition& find) {
   return (isUsualStart(find.start, sectorSize) && !isLoneSwapArea(around, find)) ||
          around.findAround(find.start, isHost) || isUsualStart(find.start - sectorsBehindMebibyte, sectorSize) ||
          find.oldTable != 0 || hasNeighbourInFront(around, find) || std::ranges::any_of(around.finds, isSame) ||
-         around.notes.hybridPartitions.contains(find.start) ||
+         around.notes.hybridPartitions.contains(find.start) || around.notes.typelessPartitions.contains(find.start) ||
          std::ranges::any_of(around.oldEntries(), [&](const GptSlot& e) { return e.inUse && e.first == find.start; });
 }
