@@ -121,7 +121,7 @@ void queueTogether(std::uint64_t number, Finds& finds, Chooser chooser) {
   // A logical one may leave its old entry, which had lost its type, to a primary one in front of it.
   const auto hasToWait = [&](const FoundPartition& find) {
     const MbrTableHolder* mbr = disk->getMbrTableHolder();
-    return find.primary && mbr && !mbr->findTypelessEntry(find.start) &&
+    return find.primary && mbr && !findDeletedEntry(*mbr, find.start, find.volumeLength) &&
            std::ranges::none_of(mbr->getEntries(), &MbrTableHolder::Entry::isFree);
   };
   for (const bool isLastRound : {false, true}) {

@@ -95,7 +95,10 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
     const std::optional<unsigned> old = root.findTypelessEntry(place.start);
     MbrTableHolder::Entry typeless = old ? std::exchange(entries[*old], {}) : MbrTableHolder::Entry{};
     const LogicalSlot added = addLogicalSlot(root, place.start, place.tableStart, place.length);
-    if (old && added.table) root.markChanged();
+    if (old && added.table) {
+      root.markChanged();
+      root.isWrittenLast = true;
+    }
     if (old && !added.table) entries[*old] = std::move(typeless);
     return added.table ? fill(*added.table, added.slot, place, type, std::move(partition)) : nullptr;
   }

@@ -303,8 +303,6 @@ const std::string fiveFound = "1+30 32+30 63+30 94+30 125+30";
 const Step fiveWithoutGaps = [](DiskImage& disk) {
   for (const std::uint64_t first : {1, 31, 61, 91, 121}) build(disk, {at(first, 30, ext4)});
 };
-const Step fourTypesLost =
-    shell("for n in 1 2 3 4; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$((434 + 16 * n)) conv=notrunc; done");
 /// Of the MBR's entries with these numbers.
 Step typesLost(const std::string& numbers) {
   return shell("for n in " + numbers +

@@ -74,6 +74,22 @@ TEST(LogicalPartitionsOneByOne, AreAsBeforeOrAfterWhereverThePowerIsCut) {
   }
 }
 
+TEST(LogicalPartitionsOneByOne, KeepAnEntryOfTheMbrWithoutATypeUntilTheyHaveAnother) {
+  DiskImage disk(diskSectors);
+  build(disk, threeLogical);
+  // In the second entry of the MBR, which has an extended partition around it since.
+  build(disk, {table("label: dos\\n30M,60M,5\\n31M,9M\\n51M,9M"),
+               shell("printf '\\0\\110\\1\\0\\0\\110\\0\\0' | dd of=$disk bs=1 seek=470 conv=notrunc")});
+  for (int write = 1, isDone = false; !isDone; ++write) {
+    DiskImage cut(diskSectors);
+    cut.put(disk, 0);
+    setenv("SALVADEX_FAULTS", ("write " + std::to_string(write) + "- lost").c_str(), 1);
+    isDone = recover(cut, 41).empty();
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_NE(std::ranges::count(listPartitions(cut), 41 * MiB, &ListedPartition::first), 0) << "write " << write;
+  }
+}
+
 TEST(LogicalPartitionsOneByOne, BringBackNoExtendedPartitionAroundAnythingElse) {
   const Step nothing = [](DiskImage&) {};
   const struct {
