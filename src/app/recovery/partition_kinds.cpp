@@ -132,7 +132,8 @@ std::vector<PartitionKind> chooseKinds(const stddisk& disk, const std::vector<Fo
     if (!isInExtended) undecided.push_back(describe(disk, slots, finds, i));
   }
   Choice best = findBest(slots, undecided);
-  if (best.leftOut && mayChangeTable(disk) && hasRoomForGpt(disk)) return ofGpt;
+  if (best.leftOut && disk.getLayout(layoutAsRead).state.origin == TableOrigin::planned && hasRoomForGpt(disk))
+    return ofGpt;
 
   std::vector<PartitionKind> kinds(finds.size(), PartitionKind::logical);
   // Those that aren't to come back leave no old entry of theirs to others.

@@ -380,16 +380,16 @@ static holder* putIntoLayout(Place place, stddisk& disk, const CreateRequest& re
     if (!isTaken(disk, whole) && whole.last() < nextLostVolume(disk, place.last() + 1)) place = whole;
   }
 
-  const bool isPlanned = disk.getLayout().state.origin == TableOrigin::planned, mayChange = mayChangeTable(disk);
+  const bool isPlanned = disk.getLayout().state.origin == TableOrigin::planned;
   if (isPlanned && !direct && becomesFormerGpt(disk, place)) changePlannedKind(layoutGpt, disk);
   if (isPlanned && !direct && becomesFormerMbr(disk, place)) changePlannedKind(layoutMbr, disk);
   const std::uint32_t style = disk.getLayoutStyle();
   // The first write settles the kind of the table, so it follows from all partitions that the replay before came to.
-  if (mayChange && direct && disk.plannedStyle != 0 && disk.plannedStyle != style) {
+  if (isPlanned && direct && disk.plannedStyle != 0 && disk.plannedStyle != style) {
     changePlannedKind(disk.plannedStyle, disk);
   }
   holder* created = put(disk, place, request, reason);
-  if (created || !mayChange || direct) return created;
+  if (created || !isPlanned || direct) return created;
   const std::uint32_t otherStyle = style == layoutGpt ? layoutMbr : layoutGpt;
   if (losesOldEntries(disk, place) || !suits(otherStyle, disk, place)) return nullptr;
   changePlannedKind(otherStyle, disk);
@@ -402,7 +402,7 @@ holder* createPartitionFromRequest(std::uint64_t start, std::uint64_t tableStart
   Error& reason = reasonOrNull ? *reasonOrNull : unasked;
   holder* created = putIntoLayout({start, tableStart, length}, disk, request, direct, reason);
   if (!created) return nullptr;
-  if (!direct && mayChangeTable(disk)) {
+  if (!direct && disk.getLayout().state.origin == TableOrigin::planned) {
     disk.plannedStyle = disk.getLayoutStyle();
     planSlotInNewGpt(*created, request.gptSlot);
   }

@@ -63,21 +63,6 @@ bool isDoubted(const stddisk& disk, std::uint64_t start) {
   });
 }
 
-bool mayChangeTable(const stddisk& disk) {
-  if (disk.getLayout().state.origin == TableOrigin::planned) return true;
-  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
-  if (asRead.state.style != layoutMbr) return false;
-  const auto& entries = asRead.mbrTable->getEntries();
-  const auto comesBack = [&](const MbrTableHolder::Entry& entry) {
-    const std::uint64_t first = entry.raw.start.value();
-    return entry.lostItsType() && std::ranges::any_of(disk.lostVolumes, [&](const LostVolume& volume) {
-             return volume.isChosen && (volume.first == first || volume.oldTable == first);
-           });
-  };
-  return std::ranges::any_of(entries, comesBack) &&
-         std::ranges::all_of(entries, [&](const auto& entry) { return entry.isFree() || comesBack(entry); });
-}
-
 // What is written over.
 
 /// What can't be read may be anything. Of what has gone with a bad first sector the user is told anyway.

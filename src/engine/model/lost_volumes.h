@@ -35,10 +35,6 @@ std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);
 /// Whether a find that begins there may be part of something else, so that none of its bytes may change.
 bool isDoubted(const stddisk& disk, std::uint64_t start);
 
-/// Whether what is queued decides the kind of the disk's table: it has none, or only entries that lost their types, and
-/// all that they describe is to come back.
-bool mayChangeTable(const stddisk& disk);
-
 /// Whether tables that the disk doesn't hold yet go over bytes that are neither zeros nor remains of a table. Reads
 /// them. A sector 0 that can't be read doesn't count: the layout's state tells of it.
 bool replacesForeignBytes(stddisk& disk);

@@ -526,12 +526,7 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   // It may keep the boot record of a volume that is gone.
   const bool isTable = looksLikeTable(sector) && !namesGpt;
   if ((!isTable || mayBeOfVolume) && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
-  if (isTable && hasTypelessPartition(disk, sector, isUnderGpt)) {
-    DiskLayout layout = readMbr(disk, sector);
-    Medium medium(disk);
-    layout.state.mayBeGpt = whatLiesBehind(sector, medium) == Behind::nothing;
-    return layout;
-  }
+  if (isTable && hasTypelessPartition(disk, sector, isUnderGpt)) return readMbr(disk, sector);
   return planLayout(disk, sector, namesGpt);
 }
 

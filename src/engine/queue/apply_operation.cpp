@@ -480,8 +480,8 @@ Error OperationRun::finish() {
 
 Error OperationRun::run() {
   // What was planned as a logical partition isn't one if later ones have made a GPT of the table.
-  if ((mayChangeTable(disk_) ? disk_.plannedStyle : disk_.getLayoutStyle()) == layoutGpt)
-    plan_.options.hiddenSectorBase = 0;
+  const bool isPlanned = disk_.getLayout().state.origin == TableOrigin::planned;
+  if ((isPlanned ? disk_.plannedStyle : disk_.getLayoutStyle()) == layoutGpt) plan_.options.hiddenSectorBase = 0;
   Error error = findAndLock();
   if (error.ok()) error = checkPlace();
   if (error.failed()) return error;
