@@ -351,8 +351,14 @@ class Comparison {
 
   /// A disk that came back first and told of this one has brought no volumes but its own. The group may never have
   /// heard of another if a member was last with this disk before it was made. One that was brought by its other disk
-  /// and deleted since looks the same.
+  /// and deleted since looks the same. So what the group has in its place comes first.
   bool isUntold(const Vblk& plex) const {
+    const auto isGivenAway = [&](const Vblk* piece) {
+      SubdiskFields place = *piece->as<SubdiskFields>();
+      const bool isHere = std::exchange(place.DiskRID, Rid(disk_.diskRid)) == ownRecord_.rid;
+      return isHere && isTaken(group_.records, place, past_.resizedVolumes);
+    };
+    if (std::ranges::any_of(own_.records.childrenOf(plex), isGivenAway)) return false;
     bool hasTeller = false, wasMissed = false;
     for (const LdmDisk& member : group_.disks) {
       const bool isMember = member.diskType == LdmDiskType::Dynamic;
