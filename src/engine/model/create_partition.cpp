@@ -100,7 +100,13 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
       root.isWrittenLast = true;
     }
     if (old && !added.table) entries[*old] = std::move(typeless);
-    return added.table ? fill(*added.table, added.slot, place, type, std::move(partition)) : nullptr;
+    if (!added.table) return nullptr;
+    // An extended partition that lost its type would overlap this one.
+    if (const std::optional<unsigned> dead = findDeletedEntry(root, place.start, place.length)) {
+      entries[*dead] = {};
+      root.markChanged();
+    }
+    return fill(*added.table, added.slot, place, type, std::move(partition));
   }
   const FormerEntry former = root.disk->former.entryAt(place.start);
   const std::optional<unsigned> typeless = findDeletedEntry(root, place.start, place.length);
