@@ -127,9 +127,9 @@ void queueTogether(std::uint64_t number, Finds& finds, Chooser chooser) {
   for (const bool isLastRound : {false, true}) {
     for (std::size_t i = 0; i < finds.size(); ++i) {
       FoundPartition& find = *finds[i];
+      if (kinds[i] == PartitionKind::noRoom || isQueued(find)) continue;
       find.primary = kinds[i] == PartitionKind::primary;
-      if (kinds[i] == PartitionKind::noRoom || isQueued(find) || (!isLastRound && hasToWait(find))) continue;
-      queueFoundPartition(find);
+      if (isLastRound || !hasToWait(find)) queueFoundPartition(find);
     }
   }
 }

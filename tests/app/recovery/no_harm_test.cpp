@@ -2348,6 +2348,14 @@ TEST(ChoiceThatIsTakenBack, HasNoSayInTheAutomaticWay) {
   EXPECT_FALSE(queueChosenPartitions(search.finds));
 }
 
+TEST(FindsWithoutAnEntry, KeepThePictureOfAPrimaryPartition) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: dos\\n1M,9M\\n10M,9M\\n20M,9M\\n50M,9M"), at(30, 9, ext4)});
+  SearchedDisk search(disk.path(), undelete_class::quick);
+  queueChosenPartitions(search.finds);
+  EXPECT_TRUE(search.finds.at(0).lacksEntry && search.finds.at(0).primary);
+}
+
 TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
   const std::pair<std::vector<Step>, std::string> cases[] = {
       {{at(1, 20, ext4), volume(90 * MiB + 40, 10 * MiB, ext4)}, "1+20 90+10(unusual)"},
