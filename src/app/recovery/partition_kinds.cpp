@@ -53,6 +53,7 @@ struct Undecided {
   std::size_t index;
   std::uint64_t start;
   bool hasRoomForTable, wasLogical, hasOldEntry;
+  bool isPrimary;  // its old entry describes just it, and an extended partition around it would never let it come back
 };
 
 Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<FoundPartition*>& finds,
@@ -71,9 +72,10 @@ Undecided describe(const stddisk& disk, const Slots& slots, const std::vector<Fo
     return other.standing < LostVolume::overwritten && other.holds(find.oldTable) && !other.holds(find.start);
   });
   // The table in front of a doubtful one may be part of a file as well.
-  const bool hasOldEntry =
-      findDeletedEntry(*disk.getMbrTableHolder(layoutAsRead), find.start, find.volumeLength).has_value();
-  return {index, find.start, hasRoom, hasOldTable && find.isCertain() && !liesInOther, hasOldEntry};
+  const MbrTableHolder& mbr = *disk.getMbrTableHolder(layoutAsRead);
+  const bool hasOldEntry = findDeletedEntry(mbr, find.start, find.volumeLength).has_value();
+  const bool isPrimary = !hasRoom && mbr.findTypelessEntry(find.start);
+  return {index, find.start, hasRoom, hasOldTable && find.isCertain() && !liesInOther, hasOldEntry, isPrimary};
 }
 
 /// Logical partitions lie side by side: those from first to before end are, all others are primary.
@@ -107,6 +109,7 @@ Choice findBest(const Slots& slots, const std::vector<Undecided>& finds) {
     const std::uint64_t from = hasExtended ? slots.extendedEnd : finds[first].start;
     int withoutRoom = 0, objections = againstOldTable * oldTables;
     for (std::size_t last = first; last < finds.size() && !slots.hasPrimaryBetween(from, finds[last].start); ++last) {
+      if (finds[last].isPrimary) break;
       withoutRoom += !finds[last].hasRoomForTable;
       objections += finds[last].wasLogical ? -againstOldTable : withoutOldTable;
       const int primaries = count - static_cast<int>(last + 1 - first);
