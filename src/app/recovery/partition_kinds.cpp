@@ -1,7 +1,7 @@
 #include "app/recovery/partition_kinds.h"
 
 #include <algorithm>
-#include <functional>
+#include <span>
 #include <tuple>
 
 #include "engine/model/gpt_copies.h"
@@ -103,8 +103,10 @@ Choice findBest(const Slots& slots, const std::vector<Undecided>& finds) {
         finds[first].start >= slots.extendedEnd && (first == 0 || finds[first - 1].start < slots.extendedEnd);
     if (hasExtended && !followsExtended) continue;
     // The first one's old entry becomes that of the extended partition, unless those in front leave another.
-    const auto inFront = finds.begin() + std::min<std::ptrdiff_t>(first, primarySlots);
-    const bool leaveEntry = std::count_if(finds.begin(), inFront, std::not_fn(&Undecided::hasOldEntry)) < slots.unused;
+    const std::span inFront = std::span(finds).first(first);
+    const auto withOldEntry = static_cast<int>(std::ranges::count(inFront, true, &Undecided::hasOldEntry));
+    const int others = std::min(static_cast<int>(first), primarySlots) - withOldEntry;
+    const bool leaveEntry = std::max(others, 0) < slots.unused;
     if (!hasExtended && !leaveEntry && !finds[first].hasOldEntry) continue;
     const std::uint64_t from = hasExtended ? slots.extendedEnd : finds[first].start;
     int withoutRoom = 0, objections = againstOldTable * oldTables;
