@@ -7,6 +7,7 @@
 
 #include "engine/model/computer.h"
 #include "engine/model/gpt_copies.h"
+#include "engine/model/holders.h"
 #include "engine/model/layout.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
