@@ -205,8 +205,8 @@ static const LdmDisk* findDiskOf(const LdmDiskGroup& group, const LdmDisk& disk,
 }
 
 /// A RAID-5 volume can do without one column. Nobody has written it since without one of the others, which had the same
-/// last store. A mirror can do without an old half.
-static const LdmDisk* findDiskOfOldPiece(const LdmDiskGroup& group, const Database& own, const SubdiskFields& place) {
+/// last store.
+static const LdmDisk* findDiskOfOldColumn(const LdmDiskGroup& group, const Database& own, const SubdiskFields& place) {
   const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
   const Vblk* record = of ? group.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
   const LdmDisk* disk = record ? group.findDiskByRid(record->rid) : nullptr;
@@ -230,16 +230,11 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
   const bool wasMirror = plexes.size() > 1 && group.volumeTypeOf(*known) == LdmVolType::Simple;
   if (wasMirror && !past.mayBeNewest) plexes = {&plex};
   // A mirror that has shrunk doesn't need its old halves, unless the group calls the one here old, too.
-  const auto isOldOn = [&](const LdmDisk& each) {
-    return std::ranges::any_of(group.records.piecesOf(*known), [&](const Vblk* piece) {
-      return piece->as<SubdiskFields>()->DiskRID == each.diskRid && group.records.waitsForData(*piece);
-    });
+  const auto isOldHere = [&](const Vblk* piece) {
+    return piece->as<SubdiskFields>()->DiskRID == disk.diskRid && group.records.waitsForData(*piece);
   };
-  const bool canLackOld = past.mayBeNewest && !past.mayBeOlder && !isOldOn(disk) &&
-                          volume.as<VolumeFields>()->VolSize < known->as<VolumeFields>()->VolSize;
-  const bool isOnlyGoodHere = std::ranges::all_of(own.records.piecesOf(volume), [&](const Vblk* piece) {
-    return piece->as<SubdiskFields>()->DiskRID == own.ownDisk()->rid || own.records.waitsForData(*piece);
-  });
+  const bool canLackOld = volume.as<VolumeFields>()->VolSize < known->as<VolumeFields>()->VolSize &&
+                          std::ranges::none_of(group.records.piecesOf(*known), isOldHere);
   LdmDiskGroup alone;
   alone.records.add(volume);
   std::set<const LdmDisk*> disks;
@@ -248,15 +243,10 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
     if (!alone.records.findRecordByRid(piece->as<SubdiskFields>()->PlexRID)) continue;
     Vblk here = *piece;
     auto& place = *here.as<SubdiskFields>();
-    const bool isOld = canLackOld && own.records.waitsForData(*piece);
-    const LdmDisk* on = findDiskOf(group, disk, own, place, past, isOld);
+    const LdmDisk* on = findDiskOf(group, disk, own, place, past, canLackOld && own.records.waitsForData(*piece));
     if (!on && hasParity(type)) {
-      on = findDiskOfOldPiece(group, own, place);
+      on = findDiskOfOldColumn(group, own, place);
       place.Flags |= SubdiskFields::waitsForRebuild;
-    } else if (!on && isOld && isOnlyGoodHere) {
-      // Its disk may have come back first. Since then, the group calls it old, too.
-      const LdmDisk* older = findDiskOfOldPiece(group, own, place);
-      if (older && isOldOn(*older)) on = older;
     }
     if (!on) return;
     place.DiskRID = Rid(on->diskRid);
