@@ -121,6 +121,8 @@ void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     ldmTrace("Disk Timestamp is early that DB");
     ldmTrace("Disk is stalled");
     group.disks[copy.disk].diskType = LdmDiskType::Stalled;
+    const Vblk* ownRecord = copy.database.ownDisk();
+    group.disks[copy.disk].notedStore = ownRecord ? ownRecord->as<DiskFields>()->LogId : 0;
   }
 }
 

@@ -170,7 +170,7 @@ class Comparison {
     noteOutdatedHalves();
     if (known_) noteLostPieces();
     // First, for what is new on the disk may lie in room that these have given up there.
-    if (!isOnlyAway_ && disk_.diskRid != 0) noteNewSizes(group_, disk_, own_, databases_, past_);
+    if (!isOnlyAway_ && disk_.diskRid != 0) noteNewSizes(group_, disk_, own_, past_);
     notePartnerStores();
     noteVolumes();
     return std::move(past_);

@@ -190,27 +190,17 @@ bool canTakeNewSizes(const LdmDiskGroup& group, const Records& resized) {
   });
 }
 
-/// Whether the disk of a piece wasn't used since its last store with the database's own one. A store of another system
-/// may have come to the same number, but leaves the disk's own record as it was.
-static bool wasLeftBehind(const Database& own, const SubdiskFields& place,
-                          const std::vector<const Database*>& databases) {
-  const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
-  return of && std::ranges::any_of(databases, [&](const Database* other) {
-           const Vblk* disk = other->ownDisk();
-           return disk && other->privHead.diskGuid.text() == of->DiskGuid.text &&
-                  disk->as<DiskFields>()->LogId == of->LogId && other->vmdb.committedLogId.value() == of->LogId;
-         });
-}
-
 /// The group's disk on which this one's own database has the piece. Null for another disk, unless the last store of
-/// both was the same, or it was left behind, and neither may be a copy.
+/// both was the same, and neither may be a copy. Of an old piece, it is enough that its disk wasn't used since.
 static const LdmDisk* findDiskOf(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own,
-                                 const SubdiskFields& place, const DiskPast& past, bool isLeftBehind = false) {
+                                 const SubdiskFields& place, const DiskPast& past, bool isOld = false) {
   if (place.DiskRID == own.ownDisk()->rid) return &disk;
   const auto* of = own.records.fieldsOf<DiskFields>(place.DiskRID);
   const auto other = std::ranges::find_if(group.disks, [&](const LdmDisk& each) {
+    const bool wasLeftBehind =
+        isOld && of && each.heads.vmdb.committedLogId.value() == of->LogId && each.notedStore == of->LogId;
     return of && each.diskRid != 0 && each.diskGuid == of->DiskGuid.text && each.diskType == LdmDiskType::Stalled &&
-           (each.lastStore == disk.lastStore || isLeftBehind) && !each.hasCopy && !each.mayBeInRaid;
+           (each.lastStore == disk.lastStore || wasLeftBehind) && !each.hasCopy && !each.mayBeInRaid;
   });
   return other != group.disks.end() && past.mayBeNewest && !past.mayBeOlder ? &*other : nullptr;
 }
@@ -226,7 +216,7 @@ static const LdmDisk* findDiskOfOldColumn(const LdmDiskGroup& group, const Datab
 
 /// Keeps the records of a volume that has another size or place on the disk than the group knows.
 static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, const Vblk& plex,
-                        const std::vector<const Database*>& databases, DiskPast& past) {
+                        DiskPast& past) {
   // The size becomes the group's without being asked for, and mustn't fill its database.
   constexpr std::size_t mostPieces = 256;
   const Vblk& volume = *own.records.parentOf(plex);
@@ -254,8 +244,7 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
     if (!alone.records.findRecordByRid(piece->as<SubdiskFields>()->PlexRID)) continue;
     Vblk here = *piece;
     auto& place = *here.as<SubdiskFields>();
-    const bool isLeftBehind = canLackOld && own.records.waitsForData(*piece) && wasLeftBehind(own, place, databases);
-    const LdmDisk* on = findDiskOf(group, disk, own, place, past, isLeftBehind);
+    const LdmDisk* on = findDiskOf(group, disk, own, place, past, canLackOld && own.records.waitsForData(*piece));
     if (!on && hasParity(type)) {
       on = findDiskOfOldColumn(group, own, place);
       place.Flags |= SubdiskFields::waitsForRebuild;
@@ -278,8 +267,7 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
   for (const Vblk& record : alone.records) past.resizedVolumes.add(record);
 }
 
-void noteNewSizes(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own,
-                  const std::vector<const Database*>& databases, DiskPast& past) {
+void noteNewSizes(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, DiskPast& past) {
   std::set<std::uint64_t> plexes, disks = {own.ownDisk()->rid};
   std::vector<std::uint64_t> unseen(disks.begin(), disks.end());
   while (!unseen.empty()) {
@@ -289,7 +277,7 @@ void noteNewSizes(const LdmDiskGroup& group, const LdmDisk& disk, const Database
       const Vblk* plex = own.records.parentOf(*piece);
       const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
       if (!volume || !plexes.insert(plex->rid).second) continue;
-      noteNewSize(group, disk, own, *plex, databases, past);
+      noteNewSize(group, disk, own, *plex, past);
       // On its other disks, one that has grown or is new may lie in room that others have given up there.
       const RecordGuid& guid = volume->as<VolumeFields>()->GUID;
       const bool isResized = past.resizedVolumes.findVolumeByGuid(guid);
