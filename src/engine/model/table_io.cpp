@@ -161,7 +161,7 @@ bool isBlank(stddisk& disk, std::uint64_t first) {
 bool mayBeInUse(stddisk& disk, const MbrEntry& entry, std::uint64_t tableSector) {
   const std::uint64_t first = tableSector + entry.start.value();
   const bool isInside = first > 1 && first <= disk.lastSector();  // the entry for a GPT begins at 1
-  if (!entry.lostItsType() || !isInside || isBlank(disk, first)) return false;
+  if (!entry.lostItsType() || !isInside) return false;
   Medium medium(disk);
   MbrSector sector;
   const bool isExtended = readTable(medium, first, sector).ok() && Fdisk::Format::looksLikeTable(sector) &&

@@ -36,10 +36,11 @@ bool isLeftByMember(stddisk& disk);
 
 /// Whether no volume can begin at the sector, not even one that is encrypted.
 bool isBlank(stddisk& disk, std::uint64_t first);
-/// Whether an entry without a type begins with anything but a table. Linux shows such a partition.
+/// Whether an entry without a type leads to anything but a table. Linux shows such a partition, and one that begins
+/// with zeros may have its data farther in.
 bool mayBeInUse(stddisk& disk, const Fdisk::Format::MbrEntry& entry, std::uint64_t tableSector);
-/// The entry that a partition in this place gets in any case: it lost its type, and describes just that partition, or
-/// the extended one around it, or nothing.
+/// The entry that a partition in this place gets in any case: it lost its type, and describes just that partition or
+/// the extended one around it.
 std::optional<unsigned> findDeletedEntry(const MbrTableHolder& mbr, std::uint64_t first, std::uint64_t count);
 
 /// On another disk partitions get ids of their own.
