@@ -70,6 +70,7 @@ class SpareSectors {
       all.push_back({0, tables->at(0)});
       for (const ExtendedTable& holder : all) {
         taken_.emplace(holder.sector, holder.sector + 1);
+        tables_.insert(holder.sector);
         for (const MbrEntry& entry : holder.table.entries) {
           const std::uint64_t first = holder.sector + entry.start.value();
           const bool isImage = holder.sector == 0 && entry.coversImage();
@@ -79,19 +80,29 @@ class SpareSectors {
     }
   }
 
-  /// The last that lies between the two. A table is best right in front of its partition: should it stay there, no
-  /// other partition lies between them.
+  /// One that lies between the two, if possible in the room that programs leave behind a table. Farther on, there may
+  /// be a volume that nothing names, and a power cut would leave the stand-in in it.
   std::optional<std::uint64_t> take(std::uint64_t above, std::uint64_t below) {
-    std::uint64_t sector = below - 1;
-    for (auto range = taken_.rbegin(); range != taken_.rend() && sector > above; ++range) {
-      if (range->first <= sector && sector < range->second) sector = std::max(range->first, std::uint64_t{1}) - 1;
+    constexpr std::uint64_t usualRoom = 2048;
+    std::optional<std::uint64_t> sector;
+    for (auto table = tables_.rbegin(); table != tables_.rend() && !sector; ++table) {
+      sector = findLast(std::max(above, *table), std::min(below, *table + usualRoom));
     }
-    if (sector <= above) return std::nullopt;
-    taken_.emplace(sector, sector + 1);
+    if (!sector) sector = findLast(above, below);
+    if (sector) taken_.emplace(*sector, *sector + 1);
     return sector;
   }
 
  private:
+  std::optional<std::uint64_t> findLast(std::uint64_t above, std::uint64_t below) const {
+    std::uint64_t sector = below - 1;
+    for (auto range = taken_.rbegin(); range != taken_.rend() && sector > above; ++range) {
+      if (range->first <= sector && sector < range->second) sector = std::max(range->first, std::uint64_t{1}) - 1;
+    }
+    return sector > above ? std::optional(sector) : std::nullopt;
+  }
+
+  std::set<std::uint64_t> tables_;
   std::multimap<std::uint64_t, std::uint64_t> taken_;  // first sector and end
 };
 
@@ -459,26 +470,21 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
   // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.
   std::uint64_t firstUsed = newBase + extended.count.value();
   for (const ExtendedTable& holder : seenChainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
-  // The last sectors of that gap may be the only ones for the other stand-ins.
-  const std::size_t standIns = chainOf(after).size();
-  std::vector<std::uint64_t> heads;
+  // The other stand-ins can lie behind it there.
+  std::optional<std::uint64_t> head;
   SpareSectors gap = spare;
-  while (heads.size() < standIns) {
-    const auto head = gap.take(newBase, firstUsed);
-    if (!head) break;
-    heads.push_back(*head);
+  for (std::size_t standIns = chainOf(after).size(); standIns != 0; --standIns) {
+    const auto next = gap.take(newBase, firstUsed);
+    if (!next) break;
+    head = next;
   }
   // Without a gap it may begin in front of it, but not where loaders lie.
   constexpr std::uint64_t firstMiB = 2048;  // and more, where sectors are large
-  if (heads.empty() && newBase > firstMiB) {
-    if (const auto head = gap.take(newBase - 2, newBase)) heads.push_back(*head);
-  }
+  if (!head && newBase > firstMiB) head = gap.take(newBase - 2, newBase);
   for (const Links links : {Links::forwards, Links::anywhere}) {
     plans.push_back(planFromStandIns(before, after, links, spare, geometry));
     plans.push_back(planDetour(before, after, before.contains(newBase) ? oldBase : newBase, links, spare, geometry));
-    if (heads.empty()) continue;
-    plans.push_back(planDetour(before, after, heads.front(), links, spare, geometry));
-    plans.push_back(planDetour(before, after, heads.back(), links, spare, geometry));
+    if (head) plans.push_back(planDetour(before, after, *head, links, spare, geometry));
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
   // What was written over its own old place has nothing there to keep.

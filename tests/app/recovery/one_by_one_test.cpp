@@ -90,6 +90,24 @@ TEST(LogicalPartitionsOneByOne, KeepAnEntryOfTheMbrWithoutATypeUntilTheyHaveAnot
   }
 }
 
+/// At 11 MiB. It may be encrypted, and no entry names it.
+TEST(LogicalPartitions, ChangeNoSectorOfAnUnknownVolumeInFrontOfThemWhereverThePowerIsCut) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: dos\\n1M,4M\\n5M,4M\\n10M,1M,5\\n21M,9M,0"), at(21, 9, ext4), at(31, 9, ext4)});
+  for (int write = 1, isDone = false; !isDone; ++write) {
+    DiskImage cut(diskSectors);
+    cut.put(disk, 0);
+    setenv("SALVADEX_FAULTS", ("write " + std::to_string(write) + "- lost").c_str(), 1);
+    SearchedDisk search(cut.path(), undelete_class::quick);
+    EXPECT_TRUE(queueChosenPartitions(search.finds));
+    isDone = search.commit().empty();
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_THAT(changedSectors(disk, cut), testing::Each(testing::AnyOf(testing::Lt(11 * MiB), testing::Ge(30 * MiB))))
+        << "write " << write;
+    EXPECT_TRUE(!isDone || listDataPartitions(cut).size() == 4);
+  }
+}
+
 TEST(LogicalPartitionsOneByOne, BringBackNoExtendedPartitionAroundAnythingElse) {
   const Step nothing = [](DiskImage&) {};
   const struct {
