@@ -120,16 +120,6 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   return created;
 }
 
-/// Whether sector 0 has the partition of an old entry as well, though without a type. Linux shows it.
-bool isInMbr(stddisk& disk, const GptSlot& old) {
-  Medium medium(disk);
-  Fdisk::Format::MbrSector sector;
-  return readTable(medium, 0, sector).ok() &&
-         std::ranges::any_of(sector.entries, [&](const Fdisk::Format::MbrEntry& entry) {
-           return entry.lostItsType() && entry.start.value() == old.first;
-         });
-}
-
 /// Where an old entry is wrong, so may be the end of the one in front of it: that must not cut off a volume which
 /// doesn't tell its length.
 void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
@@ -140,8 +130,7 @@ void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
   const auto beginsThere = [&](const LostVolume& volume) {
     return volume.standing == LostVolume::foreignWithoutEnd && volume.first == inFront->first;
   };
-  if (!inFront || inFront->partition || std::ranges::none_of(gpt.disk->lostVolumes, beginsThere)) return;
-  if (!isInMbr(*gpt.disk, *inFront)) *inFront = {};
+  if (inFront && !inFront->partition && std::ranges::any_of(gpt.disk->lostVolumes, beginsThere)) *inFront = {};
 }
 
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,

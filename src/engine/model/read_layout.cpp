@@ -450,24 +450,30 @@ bool hasUnnamedGpt(stddisk& disk) {
   return gpt && gpt->isPrimaryGood();
 }
 
-/// Whether sector 0 has a partition without a type that may be in use, and would be lost or cut off with a new table: a
-/// GPT that comes back may have it as well.
-bool hasTypelessPartition(stddisk& disk, const MbrSector& sector, bool isUnderGpt) {
+/// Whether sector 0 has partitions without a type that may be in use, and would be lost with a new table.
+bool hasTypelessPartitions(stddisk& disk, const MbrSector& sector) {
+  return std::ranges::any_of(sector.entries, [&](const MbrEntry& entry) { return mayBeInUse(disk, entry, 0); });
+}
+
+/// Whether they stood beside a GPT that still has them: the entry for that has lost its type, too. An empty one may
+/// have been left behind when the GPT changed. Where a boot loader has taken the GPT's place, the MBR is all that
+/// counts.
+bool wereInHybridMbr(stddisk& disk, const MbrSector& sector) {
+  const auto coversGpt = [](const MbrEntry& entry) { return entry.lostItsType() && entry.start.value() == 1; };
   Medium medium(disk);
-  // The entry for a GPT may have lost its type with the others.
-  const bool wasHybrid = std::ranges::any_of(
-      sector.entries, [](const MbrEntry& entry) { return entry.lostItsType() && entry.start.value() == 1; });
-  const std::optional<Gpt> gpt = isUnderGpt || wasHybrid ? Gpt::read(medium) : std::nullopt;
+  if (std::ranges::none_of(sector.entries, coversGpt) || whatLiesBehind(sector, medium) == Behind::loader) return false;
+  const std::optional<Gpt> gpt = Gpt::read(medium);
   const auto isInGpt = [&](const MbrEntry& entry) {
     const std::uint64_t first = entry.start.value(), end = first + entry.count.value();
-    for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) {
+    for (std::uint32_t slot = 0; slot < gpt->slots(); ++slot) {
       const GptEntry own = gpt->entry(slot);
       if (!own.isFree() && own.first.value() == first && own.last.value() + 1 >= end) return true;
     }
     return false;
   };
-  return std::ranges::any_of(sector.entries,
-                             [&](const MbrEntry& entry) { return mayBeInUse(disk, entry, 0) && !isInGpt(entry); });
+  return gpt && std::ranges::all_of(sector.entries, [&](const MbrEntry& entry) {
+           return !mayBeInUse(disk, entry, 0) || isBlank(disk, entry.start.value()) || isInGpt(entry);
+         });
 }
 
 /// A signature at the end alone may be that of the last partition. Some kinds of volumes clear the disk's start: they
@@ -526,7 +532,8 @@ DiskLayout readFrom(stddisk& disk, const MbrSector& sector) {
   // It may keep the boot record of a volume that is gone.
   const bool isTable = looksLikeTable(sector) && !namesGpt;
   if ((!isTable || mayBeOfVolume) && isForeignVolume(disk, isUnderGpt)) return readRaw(disk);
-  if (isTable && hasTypelessPartition(disk, sector, isUnderGpt)) return readMbr(disk, sector);
+  if (isTable && hasTypelessPartitions(disk, sector))
+    return wereInHybridMbr(disk, sector) ? planLayout(disk, sector, true) : readMbr(disk, sector);
   return planLayout(disk, sector, namesGpt);
 }
 
