@@ -88,11 +88,14 @@ static void lookIntoHybridPartitions(stddisk& disk, resizer::ForeignNotes& notes
 
 static void lookIntoTypelessPartitions(stddisk& disk, resizer::ForeignNotes& notes) {
   notes.typelessPartitions.clear();
+  // Beside a GPT, no system shows them: what is empty there is nobody's.
+  const bool mayBeEmpty = disk.getLayoutStyle(layoutAsRead) == layoutMbr;
   const MbrTableHolder* table = disk.getMbrTableHolder(layoutAsRead);
   while (table) {
     for (const MbrTableHolder::Entry& entry : table->getEntries()) {
-      if (entry.lostItsType() && mayBeInUse(disk, entry.raw, table->first))
-        notes.typelessPartitions.emplace(table->first + entry.raw.start.value(), entry.raw.count.value());
+      const std::uint64_t first = table->first + entry.raw.start.value();
+      if (entry.lostItsType() && mayBeInUse(disk, entry.raw, table->first) && (mayBeEmpty || !isBlank(disk, first)))
+        notes.typelessPartitions.emplace(first, entry.raw.count.value());
     }
     const MbrTableHolder::Entry* link = table->extendedEntry();
     table = link ? link->table.get() : nullptr;

@@ -1929,6 +1929,12 @@ const Case cases[] = {
      {oldGpt, shell("sgdisk -h 2 $disk"), fourTypesLost, at(1, 20, ext4), at(50, 20, luks), bootLoader(60)},
      "1+20 LUKS:50+150",
      "dos 1:1+20 2:50+20"},
+    {"OneAroundAnEmptyPlaceThatOnlyAHybridMbrNamesWithoutAType",
+     {oldGpt, shell("sgdisk -h 2 $disk"), deleted("2"), shell("echo 40M,60M | sfdisk -q -a -w never -W never $disk"),
+      at(40, 60, ext4), deleted("2"), typesLost("2")},
+     "40+60",
+     "gpt 1:1+20 2:40+60 3:150+20",
+     std::nullopt},
 
     {"PartitionsThatLostTheirTypesInAFullTable",
      {sixPartitions, sixVolumes, deleted("5 5 5"), typesLost("2 3 4")},
