@@ -173,8 +173,9 @@ std::optional<unsigned> findDeletedEntry(const MbrTableHolder& mbr, std::uint64_
   if (const auto own = mbr.findTypelessEntry(first)) return own;
   const auto& entries = mbr.getEntries();
   const auto found = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
-    return entry.lostItsType() && rangesOverlap(entry.raw.start.value(), entry.raw.count.value(), first, count) &&
-           !mayBeInUse(*mbr.disk, entry.raw, 0);
+    const std::uint64_t start = entry.raw.start.value();
+    return entry.lostItsType() && rangesOverlap(start, entry.raw.count.value(), first, count) &&
+           (!mayBeInUse(*mbr.disk, entry.raw, 0) || isBlank(*mbr.disk, start));
   });
   return found == entries.end() ? std::nullopt : std::optional(static_cast<unsigned>(found - entries.begin()));
 }

@@ -40,7 +40,7 @@ bool isBlank(stddisk& disk, std::uint64_t first);
 /// with zeros may have its data farther in.
 bool mayBeInUse(stddisk& disk, const Fdisk::Format::MbrEntry& entry, std::uint64_t tableSector);
 /// The entry that a partition in this place gets in any case: it lost its type, and describes just that partition or
-/// the extended one around it.
+/// the extended one around it, or seems to be empty. Only the user puts a partition over such a one.
 std::optional<unsigned> findDeletedEntry(const MbrTableHolder& mbr, std::uint64_t first, std::uint64_t count);
 
 /// On another disk partitions get ids of their own.
