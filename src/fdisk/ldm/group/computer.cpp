@@ -417,7 +417,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   for (LdmDisk& disk : group.disks) {
     disk.diskType = LdmDiskType::Dynamic;
     disk.diskRid = 0;
-    disk.lastStore = 0;
+    disk.lastStore = disk.notedStore = 0;
     disk.hasCopy = false;
     disk.past = {};
     disk.formerLayouts.clear();
