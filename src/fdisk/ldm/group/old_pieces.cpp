@@ -194,7 +194,7 @@ class OldPieces {
       const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
       if (!known || !group_.isRedundant(*known) || lackColumns(own_.records, volume)) continue;
       old.merge(olderPiecesOn(copiedDisksOf(volume, *known), group_, own_, *known));
-      if (!isOutdated(volume)) old.merge(doubtedPiecesOf(volume, *known));
+      if (!isOutdated(volume) || isContradicted(*known)) old.merge(doubtedPiecesOf(volume, *known));
     }
     return old;
   }
@@ -230,6 +230,22 @@ class OldPieces {
     };
     if (hasOld && knowsAll) std::erase_if(copied, hasLaterNumber);
     return copied;
+  }
+
+  /// Whether this database and another one call each other's half of a mirror old, and the group still has both halves
+  /// as they were. So neither has heard of the other, though the numbers may say so: a disk that was put back to an old
+  /// state counts on from a low one.
+  bool isContradicted(const Vblk& known) const {
+    const auto callsHalfOld = [&](const Records& records, const Records& others) {
+      return std::ranges::any_of(group_.records.childrenOf(known), [&](const Vblk* half) {
+        return hasSame(records, *half, group_.records) && hasSame(others, *half, group_.records) &&
+               records.fieldsOf<PlexFields>(half->rid)->PlxFlags & ~others.fieldsOf<PlexFields>(half->rid)->PlxFlags &
+                   PlexFields::waitsForCopy;
+      });
+    };
+    return std::ranges::any_of(others_, [&](const Database* other) {
+      return callsHalfOld(own_.records, other->records) && callsHalfOld(other->records, own_.records);
+    });
   }
 
   /// Whether the group, or another database, has learnt all that this one says of the volume.
