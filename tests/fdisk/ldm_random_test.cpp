@@ -915,6 +915,23 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::reactivate, 1}},
                        1,
                        LdmVolumeState::Healthy},
+                      {"AMirrorWithThreeHalvesThatHasShrunkWithoutOneAndWhoseOthersAreBackOneByOne",
+                       4,
+                       {{Act::create, 1, {4, 1}, 2 * unit, LdmVolType::Mirrored},
+                        {Act::mirror, 1, {2}},
+                        {Act::take, 0, {3}},
+                        {Act::take, 0, {4}},
+                        {Act::shrink, 1, {}, unit},
+                        {Act::swap},
+                        {Act::take, 0, {4}},
+                        {Act::create, 2, {3}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {2}},
+                        {Act::create, 3, {3}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {1}},
+                        {Act::putBack, 0, {4}},
+                        {Act::reactivate, 1}},
+                       1,
+                       LdmVolumeState::Healthy},
                       {"AMirrorThatHasShrunkWhereAnotherSystemHasWrittenItsOtherHalfFromAnImage",
                        4,
                        {{Act::create, 2, {1, 4}, 2 * unit, LdmVolType::Mirrored},
@@ -1775,7 +1792,13 @@ TEST(GroupHistory, KeepsWhatAMirrorHasGrownByWhereOneOfItsDisksWasAwayAfterwards
                                      {Act::putBack, 0, {1}}};
     for (const Step& step : steps) history.run(step);
     if (isBack) history.run({Act::putBack, 0, {2}});
+    // Only the disk of the old half tells that nobody has used it since.
     history.run({Act::unmirror, 1, {isBack ? 2U : 0U}});
+    if (isBack) {
+      EXPECT_EQ(history.shown.at(1).size, 2 * unit) << history.story;
+      EXPECT_EQ(history.shown.at(1).state, static_cast<std::uint32_t>(LdmVolumeState::Healthy)) << history.story;
+      continue;
+    }
     EXPECT_EQ(history.shown.at(1).volumeType, LdmVolType::Mirrored) << history.story;
     // Deleted without its disks, it comes back as they have it.
     const std::vector<Step> wayOut = {{Act::take, 0, {1}},

@@ -230,12 +230,6 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
   // Of a former mirror, the group has removed the other half. One that was made apart from it may be newer.
   const bool wasMirror = plexes.size() > 1 && group.volumeTypeOf(*known) == LdmVolType::Simple;
   if (wasMirror && !past.mayBeNewest) plexes = {&plex};
-  // A mirror that has shrunk doesn't need its old halves, unless the group calls the one here old, too.
-  const auto isOldHere = [&](const Vblk* piece) {
-    return piece->as<SubdiskFields>()->DiskRID == disk.diskRid && group.records.waitsForData(*piece);
-  };
-  const bool canLackOld = volume.as<VolumeFields>()->VolSize < known->as<VolumeFields>()->VolSize &&
-                          std::ranges::none_of(group.records.piecesOf(*known), isOldHere);
   LdmDiskGroup alone;
   alone.records.add(volume);
   std::set<const LdmDisk*> disks;
@@ -244,7 +238,7 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
     if (!alone.records.findRecordByRid(piece->as<SubdiskFields>()->PlexRID)) continue;
     Vblk here = *piece;
     auto& place = *here.as<SubdiskFields>();
-    const LdmDisk* on = findDiskOf(group, disk, own, place, past, canLackOld && own.records.waitsForData(*piece));
+    const LdmDisk* on = findDiskOf(group, disk, own, place, past, own.records.waitsForData(*piece));
     if (!on && hasParity(type)) {
       on = findDiskOfOldColumn(group, own, place);
       place.Flags |= SubdiskFields::waitsForRebuild;
