@@ -252,7 +252,9 @@ class OldPieces {
   bool isOutdated(const Vblk& volume) const {
     return haveHeardOf(group_.records, own_, volume) || std::ranges::any_of(others_, [&](const Database* other) {
              const Vblk* there = other->records.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
-             return there && haveHeardOf(other->records, own_, volume) && !haveHeardOf(own_.records, *other, *there);
+             // An older store can't have heard of a newer one, though it may have the higher number.
+             return there && other->vmdb.timestamp.value() > own_.vmdb.timestamp.value() &&
+                    haveHeardOf(other->records, own_, volume) && !haveHeardOf(own_.records, *other, *there);
            });
   }
 
