@@ -165,7 +165,7 @@ bool mayBeInUse(stddisk& disk, const MbrEntry& entry, std::uint64_t tableSector)
   Medium medium(disk);
   MbrSector sector;
   const bool isExtended = readTable(medium, first, sector).ok() && Fdisk::Format::looksLikeTable(sector) &&
-                          !Fdisk::Format::isBootRecord(sector);
+                          !Fdisk::Format::isBootRecord(sector) && !Fdisk::Format::isTableOfDisk(sector);
   return !isExtended;
 }
 

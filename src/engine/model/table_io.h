@@ -36,8 +36,8 @@ bool isLeftByMember(stddisk& disk);
 
 /// Whether no volume can begin at the sector, not even one that is encrypted.
 bool isBlank(stddisk& disk, std::uint64_t first);
-/// Whether an entry without a type leads to anything but a table. Linux shows such a partition, and one that begins
-/// with zeros may have its data farther in.
+/// Whether an entry without a type leads to anything but an extended partition. Linux shows such a partition, and one
+/// that begins with zeros may have its data farther in.
 bool mayBeInUse(stddisk& disk, const Fdisk::Format::MbrEntry& entry, std::uint64_t tableSector);
 /// The entry that a partition in this place gets in any case: it lost its type, and describes just that partition or
 /// the extended one around it, or seems to be empty. Only the user puts a partition over such a one.
