@@ -19,10 +19,8 @@ struct Slots {
     const MbrTableHolder& mbr = *disk.getMbrTableHolder(layoutAsRead);
     for (const MbrTableHolder::Entry& entry : mbr.getEntries()) {
       const std::uint64_t first = entry.raw.start.value(), end = first + entry.raw.count.value();
-      const bool comesBack = std::ranges::any_of(finds, [&](const FoundPartition* find) {
-        const auto deleted = findDeletedEntry(mbr, find->start, find->volumeLength);
-        return deleted && &mbr.getEntries()[*deleted] == &entry;
-      });
+      const bool comesBack = std::ranges::any_of(
+          finds, [&](const FoundPartition* find) { return givesWay(mbr, entry, find->start, find->volumeLength); });
       free -= !entry.isFree() && !comesBack;
       unused -= !entry.isFree();
       if (entry.table && extendedEnd == 0) {

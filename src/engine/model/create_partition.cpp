@@ -78,6 +78,15 @@ holder* fill(MbrTableHolder& table, unsigned slot, const Place& place, std::uint
   return entry.partition.get();
 }
 
+/// They would overlap the partition.
+void dropDeletedEntries(MbrTableHolder& root, const Place& place) {
+  for (MbrTableHolder::Entry& entry : root.getEntries()) {
+    if (!givesWay(root, entry, place.start, place.length)) continue;
+    entry = {};
+    root.markChanged();
+  }
+}
+
 holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest& request, std::uint8_t type,
                    std::unique_ptr<holder> partition, Error& reason) {
   auto& entries = root.getEntries();
@@ -101,11 +110,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
     }
     if (old && !added.table) entries[*old] = std::move(typeless);
     if (!added.table) return nullptr;
-    // An extended partition that lost its type would overlap this one.
-    if (const std::optional<unsigned> dead = findDeletedEntry(root, place.start, place.length)) {
-      entries[*dead] = {};
-      root.markChanged();
-    }
+    dropDeletedEntries(root, place);
     return fill(*added.table, added.slot, place, type, std::move(partition));
   }
   const FormerEntry former = root.disk->former.entryAt(place.start);
@@ -114,6 +119,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   const std::size_t slot = typeless ? *typeless : chooseSlot(*root.disk, entries.size(), wanted, isFree);
   reason = Fdisk::tableError(ErrorCode::mbrTableFull);
   if (slot == entries.size()) return nullptr;
+  dropDeletedEntries(root, place);
   holder* created = fill(root, slot, place, former.mbrType.value_or(type), std::move(partition));
   const auto isActive = [](const MbrTableHolder::Entry& entry) { return entry.raw.status == activeStatus; };
   if (former.isActive && std::ranges::none_of(entries, isActive)) entries[slot].raw.status = activeStatus;

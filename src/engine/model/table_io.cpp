@@ -169,14 +169,18 @@ bool mayBeInUse(stddisk& disk, const MbrEntry& entry, std::uint64_t tableSector)
   return !isExtended;
 }
 
-std::optional<unsigned> findDeletedEntry(const MbrTableHolder& mbr, std::uint64_t first, std::uint64_t count) {
-  if (const auto own = mbr.findTypelessEntry(first)) return own;
-  const auto& entries = mbr.getEntries();
-  const auto found = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
-    const std::uint64_t start = entry.raw.start.value();
-    return entry.lostItsType() && rangesOverlap(start, entry.raw.count.value(), first, count) &&
-           (!mayBeInUse(*mbr.disk, entry.raw, 0) || isBlank(*mbr.disk, start));
-  });
+bool givesWay(const MbrTableHolder& table, const MbrTableHolder::Entry& entry, std::uint64_t first,
+              std::uint64_t count) {
+  const std::uint64_t start = table.first + entry.raw.start.value();
+  if (!entry.lostItsType() || !rangesOverlap(start, entry.raw.count.value(), first, count)) return false;
+  return start == first || !mayBeInUse(*table.disk, entry.raw, table.first) || isBlank(*table.disk, start);
+}
+
+std::optional<unsigned> findDeletedEntry(const MbrTableHolder& table, std::uint64_t first, std::uint64_t count) {
+  if (const auto own = table.findTypelessEntry(first)) return own;
+  const auto& entries = table.getEntries();
+  const auto found = std::ranges::find_if(
+      entries, [&](const MbrTableHolder::Entry& entry) { return givesWay(table, entry, first, count); });
   return found == entries.end() ? std::nullopt : std::optional(static_cast<unsigned>(found - entries.begin()));
 }
 

@@ -39,9 +39,12 @@ bool isBlank(stddisk& disk, std::uint64_t first);
 /// Whether an entry without a type leads to anything but an extended partition. Linux shows such a partition, and one
 /// that begins with zeros may have its data farther in.
 bool mayBeInUse(stddisk& disk, const Fdisk::Format::MbrEntry& entry, std::uint64_t tableSector);
-/// The entry that a partition in this place gets in any case: it lost its type, and describes just that partition or
+/// Whether the entry goes when a partition comes to this place: it lost its type, and describes just that partition or
 /// the extended one around it, or seems to be empty. Only the user puts a partition over such a one.
-std::optional<unsigned> findDeletedEntry(const MbrTableHolder& mbr, std::uint64_t first, std::uint64_t count);
+bool givesWay(const MbrTableHolder& table, const MbrTableHolder::Entry& entry, std::uint64_t first,
+              std::uint64_t count);
+/// The one of these that the partition gets in any case.
+std::optional<unsigned> findDeletedEntry(const MbrTableHolder& table, std::uint64_t first, std::uint64_t count);
 
 /// On another disk partitions get ids of their own.
 DiskLayout duplicateLayout(const DiskLayout& source, stddisk& to);
