@@ -25,8 +25,8 @@ unsigned findSlot(const MbrTableHolder& table, std::array<unsigned, 4> order) {
   const auto found = std::ranges::find_if(order, [&](unsigned slot) { return table.getEntries()[slot].isFree(); });
   return found == order.end() ? noSlot : *found;
 }
-unsigned findDataSlot(const MbrTableHolder& table, std::uint64_t start) {
-  return table.findTypelessEntry(start).value_or(findSlot(table, {0, 1, 2, 3}));
+unsigned findDataSlot(const MbrTableHolder& table, std::uint64_t start, std::uint64_t length) {
+  return findDeletedEntry(table, start, length).value_or(findSlot(table, {0, 1, 2, 3}));
 }
 
 /// The slot that leads on, also if it leads nowhere any more, or one that can.
@@ -155,7 +155,7 @@ class Chain {
     return nullptr;
   }
   std::uint64_t findPlace(std::uint64_t start, std::uint64_t from, std::uint64_t wanted) const;
-  MbrTableHolder* findHost(std::uint64_t start, std::uint64_t tableStart) const;
+  MbrTableHolder* findHost(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) const;
   MbrTableHolder& findPredecessor(std::uint64_t start) const;
   MbrTableHolder* insertAfter(MbrTableHolder& table, std::uint64_t place, std::uint64_t end);
   bool makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t end);
@@ -178,9 +178,9 @@ std::uint64_t Chain::findPlace(std::uint64_t start, std::uint64_t from, std::uin
 
 /// The table that is to take over a partition instead of a new one: the one at its table's place or with its old entry,
 /// or the extended partition's first table if the partition comes before all others.
-MbrTableHolder* Chain::findHost(std::uint64_t start, std::uint64_t tableStart) const {
+MbrTableHolder* Chain::findHost(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) const {
   const auto same = std::ranges::find_if(tables_, [&](const MbrTableHolder* table) {
-    return table->first == tableStart || table->findTypelessEntry(start);
+    return table->first == tableStart || findDeletedEntry(*table, start, length);
   });
   if (same != tables_.end()) return *same;
   const bool comesFirst = std::ranges::none_of(tables_, [&](const MbrTableHolder* table) {
@@ -228,10 +228,10 @@ MbrTableHolder* Chain::insertAfter(MbrTableHolder& table, std::uint64_t place, s
 bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t end) {
   // Beside another one, most tools wouldn't see a partition without a type, and drop it with their next change.
   const auto used = std::ranges::find_if(host.getEntries(), [&](const Entry& entry) {
-    const bool isTypeless = entry.lostItsType() && host.first + entry.raw.start.value() != start;
+    const bool isTypeless = entry.lostItsType() && !givesWay(host, entry, start, end - start);
     return entry.partition || (isTypeless && mayBeInUse(*host.disk, entry.raw, host.first));
   });
-  if (used == host.getEntries().end()) return findDataSlot(host, start) != noSlot;
+  if (used == host.getEntries().end()) return findDataSlot(host, start, end - start) != noSlot;
   const holder* later = used->partition.get();
   const std::uint64_t first = later ? later->first : host.first + used->raw.start.value();
   if (first < end) return false;
@@ -256,7 +256,7 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t 
 
 LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
   const std::uint64_t end = start + length;
-  MbrTableHolder* table = findHost(start, tableStart);
+  MbrTableHolder* table = findHost(start, tableStart, length);
   if (!table || !makeRoomIn(*table, start, end)) {
     const std::uint64_t place = findPlace(start, tables_.front()->first + 1, tableStart);
     table = place != 0 ? insertAfter(findPredecessor(start), place, end) : nullptr;
@@ -269,7 +269,7 @@ LogicalSlot Chain::add(std::uint64_t start, std::uint64_t tableStart, std::uint6
   for (MbrTableHolder* covered : tables_) {
     if (covered->first >= start && covered->first < end) moveTable(*covered, partitionOf(*covered)->first - 1);
   }
-  return {table, findDataSlot(*table, start)};
+  return {table, findDataSlot(*table, start, length)};
 }
 
 /// Whether an entry of the MBR leads into the range.
@@ -480,7 +480,7 @@ static bool moveIntoFirstTable(holder& partition) {
   auto& table = static_cast<MbrTableHolder&>(*partition.parent);
   auto& first = static_cast<MbrTableHolder&>(*table.parent);
   if (first.isRootTable() || !first.parent->isRootTable()) return false;
-  const unsigned slot = findDataSlot(first, partition.first);
+  const unsigned slot = findDataSlot(first, partition.first, partition.count);
   if (countPartitions(table) != 1 || countPartitions(first) != 0 || slot == noSlot) return false;
   const MbrEntry raw = table.getEntries()[partition.entryIndex].raw;
   const std::uint32_t state = table.getEntries()[partition.entryIndex].state;
