@@ -14,7 +14,7 @@ using testing::Contains;
 
 namespace {
 
-constexpr std::uint64_t extendedFirst = 64, extendedEnd = 1000;
+constexpr std::uint64_t extendedFirst = 64, extendedEnd = 3000;
 
 using Partition = std::pair<std::uint64_t, std::uint64_t>;  // first sector and count
 
@@ -169,6 +169,12 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
     for (const auto& [sector, table] : after)
       EXPECT_EQ(std::memcmp(disk.sector(sector).data(), &table, sizeof table), 0);
   }
+}
+
+TEST(MbrStandIns, FindTheLastFreeSectorInFrontOfEachTable) {
+  const Mbr::Tables before = makeTables({{64, {65, 5}}, {71, {72, 2500}}}),
+                    after = makeTables({{64, {65, 3}}, {71, {72, 2500}}, {2573, {2574, 9}}});
+  EXPECT_TRUE(Mbr::planWrites(before, after, {}));
 }
 
 TEST(MbrStandIns, LieInNoForeignVolumeWhereOtherSectorsAreFree) {

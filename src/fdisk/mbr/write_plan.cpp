@@ -60,17 +60,19 @@ bool growsLast(const Tables& before, const Tables& after) {
   return isSame && endOfExtended(after) > endOfExtended(before) && !goesFirst(before, after);
 }
 
+enum class SpareRoom { behindTables, anywhere };
+
 /// What tables and partitions take, before or after. Sectors are handed out from what they leave.
 class SpareSectors {
  public:
-  SpareSectors(const Tables& before, const Tables& after, const Foreign& foreign)
+  SpareSectors(const Tables& before, const Tables& after, const Foreign& foreign, SpareRoom room)
       : taken_(foreign.begin(), foreign.end()) {
+    std::set<std::uint64_t> sectors;
     for (const Tables* tables : {&before, &after}) {
       std::vector<ExtendedTable> all = seenChainOf(*tables);
       all.push_back({0, tables->at(0)});
       for (const ExtendedTable& holder : all) {
-        taken_.emplace(holder.sector, holder.sector + 1);
-        tables_.insert(holder.sector);
+        sectors.insert(holder.sector);
         for (const MbrEntry& entry : holder.table.entries) {
           const std::uint64_t first = holder.sector + entry.start.value();
           const bool isImage = holder.sector == 0 && entry.coversImage();
@@ -78,31 +80,29 @@ class SpareSectors {
         }
       }
     }
-  }
-
-  /// One that lies between the two, if possible in the room that programs leave behind a table. Farther on, there may
-  /// be a volume that nothing names, and a power cut would leave the stand-in in it.
-  std::optional<std::uint64_t> take(std::uint64_t above, std::uint64_t below) {
+    // Programs leave this much behind a table. Farther on, there may be a volume that nothing names, and a power cut
+    // would leave a stand-in in it.
     constexpr std::uint64_t usualRoom = 2048;
-    std::optional<std::uint64_t> sector;
-    for (auto table = tables_.rbegin(); table != tables_.rend() && !sector; ++table) {
-      sector = findLast(std::max(above, *table), std::min(below, *table + usualRoom));
+    std::uint64_t next = UINT64_MAX;
+    for (auto sector = sectors.rbegin(); sector != sectors.rend(); next = *sector++) {
+      taken_.emplace(*sector, *sector + 1);
+      if (room == SpareRoom::behindTables && *sector + usualRoom < next) taken_.emplace(*sector + usualRoom, next);
     }
-    if (!sector) sector = findLast(above, below);
-    if (sector) taken_.emplace(*sector, *sector + 1);
-    return sector;
   }
 
- private:
-  std::optional<std::uint64_t> findLast(std::uint64_t above, std::uint64_t below) const {
+  /// The last that lies between the two. A table is best right in front of its partition: should it stay there, no
+  /// other partition lies between them.
+  std::optional<std::uint64_t> take(std::uint64_t above, std::uint64_t below) {
     std::uint64_t sector = below - 1;
     for (auto range = taken_.rbegin(); range != taken_.rend() && sector > above; ++range) {
       if (range->first <= sector && sector < range->second) sector = std::max(range->first, std::uint64_t{1}) - 1;
     }
-    return sector > above ? std::optional(sector) : std::nullopt;
+    if (sector <= above) return std::nullopt;
+    taken_.emplace(sector, sector + 1);
+    return sector;
   }
 
-  std::set<std::uint64_t> tables_;
+ private:
   std::multimap<std::uint64_t, std::uint64_t> taken_;  // first sector and end
 };
 
@@ -327,6 +327,32 @@ std::optional<WritePlan> planFromStandIns(const Tables& before, const Tables& af
   return plan;
 }
 
+/// All ways that lead through stand-ins in these sectors.
+std::vector<std::optional<WritePlan>> plansThrough(const SpareSectors& spare, const Tables& before, const Tables& after,
+                                                   Links links, const Geometry& geometry) {
+  const MbrEntry extended = extendedEntry(after);
+  const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
+  std::vector<std::optional<WritePlan>> plans = {
+      planFromStandIns(before, after, links, spare, geometry),
+      planDetour(before, after, before.contains(newBase) ? oldBase : newBase, links, spare, geometry)};
+  // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.
+  std::uint64_t firstUsed = newBase + extended.count.value();
+  for (const ExtendedTable& holder : seenChainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
+  // The other stand-ins can lie behind it there.
+  std::optional<std::uint64_t> head;
+  SpareSectors gap = spare;
+  for (std::size_t standIns = chainOf(after).size(); standIns != 0; --standIns) {
+    const auto next = gap.take(newBase, firstUsed);
+    if (!next) break;
+    head = next;
+  }
+  // Without a gap it may begin in front of it, but not where loaders lie.
+  constexpr std::uint64_t firstMiB = 2048;  // and more, where sectors are large
+  if (!head && newBase > firstMiB) head = gap.take(newBase - 2, newBase);
+  if (head) plans.push_back(planDetour(before, after, *head, links, spare, geometry));
+  return plans;
+}
+
 /// Those that no new partition lies on. What was deleted by its type alone may lie anywhere.
 std::vector<Partition> wholeIn(const Tables& tables, const std::vector<Partition>& wanted) {
   std::vector<Partition> whole = partitionsIn(tables, Shown::data);
@@ -457,34 +483,19 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
   const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);
   if (chainOf(after).empty()) return direct;
   if (confusesGarbage(before, after)) return std::nullopt;
-  const MbrEntry extended = extendedEntry(after);
-  const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extended.start.value();
+  const std::uint64_t oldBase = extendedEntry(before).start.value(), newBase = extendedEntry(after).start.value();
   // Links count from the extended partition's start: when that moves, a changed one leads anywhere in between.
   const bool breaksLinks = oldBase != newBase && std::ranges::any_of(direct, [&](const ExtendedTable& step) {
                              const auto old = before.find(step.sector);
                              return step.sector != 0 && old != before.end() && !hasSameEntries(old->second, step.table);
                            });
-  const SpareSectors spare(before, after, foreign);
   std::vector<std::optional<WritePlan>> plans;
   if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
-  // Here the extended partition begins in the gap behind its first table for a moment, so that the MBR can switch.
-  std::uint64_t firstUsed = newBase + extended.count.value();
-  for (const ExtendedTable& holder : seenChainOf(after)) firstUsed = std::min(firstUsed, firstUsedOf(holder));
-  // The other stand-ins can lie behind it there.
-  std::optional<std::uint64_t> head;
-  SpareSectors gap = spare;
-  for (std::size_t standIns = chainOf(after).size(); standIns != 0; --standIns) {
-    const auto next = gap.take(newBase, firstUsed);
-    if (!next) break;
-    head = next;
-  }
-  // Without a gap it may begin in front of it, but not where loaders lie.
-  constexpr std::uint64_t firstMiB = 2048;  // and more, where sectors are large
-  if (!head && newBase > firstMiB) head = gap.take(newBase - 2, newBase);
   for (const Links links : {Links::forwards, Links::anywhere}) {
-    plans.push_back(planFromStandIns(before, after, links, spare, geometry));
-    plans.push_back(planDetour(before, after, before.contains(newBase) ? oldBase : newBase, links, spare, geometry));
-    if (head) plans.push_back(planDetour(before, after, *head, links, spare, geometry));
+    for (const SpareRoom room : {SpareRoom::behindTables, SpareRoom::anywhere}) {
+      const SpareSectors spare(before, after, foreign, room);
+      std::ranges::move(plansThrough(spare, before, after, links, geometry), std::back_inserter(plans));
+    }
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
   // What was written over its own old place has nothing there to keep.
