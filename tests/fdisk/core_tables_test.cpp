@@ -323,14 +323,14 @@ TEST(CoreTables, BorrowedSectorsGetTheirBytesBack) {
   DiskImage disk(sectors);
   partition(disk, mbr);
   const std::vector<std::byte> somebodys(512, std::byte{0x77});
-  disk.setSector(69999, somebodys);
+  disk.setSector(68014, somebodys);
   const std::vector<std::byte> oldTable = disk.sector(40000);
   disk.forgetWrites();
   CoreBench core({&disk});
   ASSERT_EQ(core.remove(42048), 0u);
   EXPECT_EQ(listPartitions(disk)[1], (ListedPartition{2, 67952, 42048}));
-  EXPECT_TRUE(std::ranges::any_of(disk.writes(), [](const auto& write) { return write.sector == 69999; }));
-  EXPECT_EQ(disk.sector(69999), somebodys);
+  EXPECT_TRUE(std::ranges::any_of(disk.writes(), [](const auto& write) { return write.sector == 68014; }));
+  EXPECT_EQ(disk.sector(68014), somebodys);
   EXPECT_EQ(disk.sector(40000), oldTable) << "no longer used";
 }
 
@@ -345,7 +345,7 @@ TEST(CoreTables, AWriteThatFailsLeavesNothingInSectorsOfNoTable) {
       SCOPED_TRACE(testing::Message() << "change " << &change - changes << ", write " << badWrite);
       DiskImage disk(sectors);
       partition(disk, mbr);
-      for (const std::uint64_t gap : {69999, 99999, 179937, 179999}) disk.setSector(gap, somebodys);
+      for (const std::uint64_t gap : {68014, 98014, 179937, 179999}) disk.setSector(gap, somebodys);
       DiskWithABadWrite failing(disk, badWrite);
       CoreBench core({&failing});
       disk.forgetWrites();

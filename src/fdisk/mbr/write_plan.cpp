@@ -80,9 +80,9 @@ class SpareSectors {
         }
       }
     }
-    // Programs leave this much behind a table. Farther on, there may be a volume that nothing names, and a power cut
-    // would leave a stand-in in it.
-    constexpr std::uint64_t usualRoom = 2048;
+    // Old programs begin a partition one track behind its table, newer ones 1 MiB. Farther on, there may be a volume
+    // that nothing names, and a power cut would leave a stand-in in it.
+    constexpr std::uint64_t usualRoom = 63;  // a track
     std::uint64_t next = UINT64_MAX;
     for (auto sector = sectors.rbegin(); sector != sectors.rend(); next = *sector++) {
       taken_.emplace(*sector, *sector + 1);

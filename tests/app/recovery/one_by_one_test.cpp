@@ -90,7 +90,7 @@ TEST(LogicalPartitionsOneByOne, KeepAnEntryOfTheMbrWithoutATypeUntilTheyHaveAnot
   }
 }
 
-/// At 11 MiB. It may be encrypted, and no entry names it.
+/// Behind the first track of the extended partition. It may be encrypted, and no entry names it.
 TEST(LogicalPartitions, ChangeNoSectorOfAnUnknownVolumeInFrontOfThemWhereverThePowerIsCut) {
   DiskImage disk(diskSectors);
   build(disk, {table("label: dos\\n1M,4M\\n5M,4M\\n10M,1M,5\\n21M,9M,0"), at(21, 9, ext4), at(31, 9, ext4)});
@@ -102,7 +102,8 @@ TEST(LogicalPartitions, ChangeNoSectorOfAnUnknownVolumeInFrontOfThemWhereverTheP
     EXPECT_TRUE(queueChosenPartitions(search.finds));
     isDone = search.commit().empty();
     setenv("SALVADEX_FAULTS", "", 1);
-    EXPECT_THAT(changedSectors(disk, cut), testing::Each(testing::AnyOf(testing::Lt(11 * MiB), testing::Ge(30 * MiB))))
+    EXPECT_THAT(changedSectors(disk, cut),
+                testing::Each(testing::AnyOf(testing::Lt(10 * MiB + 63), testing::Ge(30 * MiB))))
         << "write " << write;
     EXPECT_TRUE(!isDone || listDataPartitions(cut).size() == 4);
   }
