@@ -220,7 +220,10 @@ class OldPieces {
       const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
       if (!known || !group_.isRedundant(*known) || lackColumns(own_.records, volume)) continue;
       old.merge(olderPiecesOn(copiedDisksOf(volume, *known), group_, own_, *known));
-      if (!isOutdated(volume) || isContradicted(*known)) old.merge(doubtedPiecesOf(volume, *known));
+      if (isOutdated(volume) && !isContradicted(*known)) continue;
+      std::set<std::uint64_t> doubted = doubtedPiecesOf(volume, *known);
+      old.merge(piecesLikeCopy(*known, doubted));
+      old.merge(doubted);
     }
     return old;
   }
@@ -282,6 +285,19 @@ class OldPieces {
              return there && other->vmdb.timestamp.value() > own_.vmdb.timestamp.value() &&
                     haveHeardOf(other->records, own_, volume) && !haveHeardOf(own_.records, *other, *there);
            });
+  }
+
+  /// What the disk itself has of a mirror, if the group has had a copy of it since, with a half that this database
+  /// calls old. Nothing tells then which of the two was written last.
+  std::set<std::uint64_t> piecesLikeCopy(const Vblk& known, const std::set<std::uint64_t>& doubted) const {
+    std::set<std::uint64_t> replaced;
+    bool isContradicted = false;
+    for (const Vblk* piece : group_.records.piecesOf(known)) {
+      const LdmDisk* disk = group_.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      if (disk && disk->past.wasReplaced && isOfDisk(own_, *disk)) replaced.insert(piece->rid);
+      isContradicted |= doubted.contains(piece->rid) && !isOldPiece(group_.records, *piece);
+    }
+    return isContradicted && !hasParity(group_.volumeTypeOf(known)) ? replaced : std::set<std::uint64_t>();
   }
 
   std::set<std::uint64_t> doubtedPiecesOf(const Vblk& volume, const Vblk& known) {
