@@ -509,7 +509,11 @@ std::uint64_t getLastSectorIfMoved(const holder& item) {
   if (!table || !table->parent || !table->parent->parent || countPartitions(*table) != 1) return 0;
   const std::vector<holder*> contents = table->getContents();
   const holder& partition = **std::ranges::find_if(contents, &holder::isPartition);
-  const bool canMove =
-      partition.first > table->first + 1 && mayHoldTable(*table->disk, partition.first - 1, partition.first);
+  // Entries can't lead back: one without a type, which Linux shows, would be gone.
+  const bool hasTypelessInFront = std::ranges::any_of(table->getEntries(), [&](const Entry& entry) {
+    return entry.lostItsType() && table->first + entry.raw.start.value() < partition.first;
+  });
+  const bool canMove = !hasTypelessInFront && partition.first > table->first + 1 &&
+                       mayHoldTable(*table->disk, partition.first - 1, partition.first);
   return canMove ? partition.first - 2 : 0;
 }
