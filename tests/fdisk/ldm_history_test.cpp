@@ -1180,17 +1180,28 @@ TEST_F(GroupWithAPast, MixesNoColumnWithACopyOfItsDiskThatWasUsedAlone) {
   EXPECT_EQ(group.GetVolumeState(*group.findVolumeByGuid(raid)), LdmVolumeState::Failed);
 }
 
-TEST_F(GroupWithAPast, ReadsTheHalvesThatWereUsedLongerThanTheCopyOfAMissingDisk) {
-  makeGroup(3);
-  const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
-  const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
-  keepOnly({copy});
-  store(copy);
-  writeHalf(mirror, copy);
-  keepOnly({1, 2, 3});
-  for (int i = 0; i < 8; ++i) store(1);  // numbers grow by chance
-  keepOnly({1, 3, copy});
-  EXPECT_TRUE(isThere(mirror));
+TEST_F(GroupWithAPast, ReadsNoMirrorWithACopyOfAMissingDiskThatWasWrittenAloneBeforeOneHalfIsGone) {
+  enum class WayOut { removeCopy, removeOther, unplugCopy };
+  for (const WayOut way : {WayOut::removeCopy, WayOut::removeOther, WayOut::unplugCopy}) {
+    makeGroup(3);
+    const Volume mirror = make(LdmVolType::Mirrored, 300, {2, 3});
+    const RecordGuid guid = guidOf(mirror);
+    const std::vector<std::byte> older = firstSectorOf(guid);
+    const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);
+    keepOnly({copy});
+    store(copy);
+    const std::vector<std::byte> newer = writeHalf(mirror, copy);
+    keepOnly({1, 2, 3});
+    for (int i = 0; i < 8; ++i) store(1);  // numbers grow by chance
+    keepOnly({1, 3, copy});
+    EXPECT_TRUE(firstSectorOf(guid).empty());
+    if (way == WayOut::unplugCopy) {
+      disks.take(copy);
+    } else {
+      giveUpHalf(mirror, way == WayOut::removeCopy ? copy : 3);
+    }
+    EXPECT_EQ(firstSectorOf(guid), way == WayOut::removeOther ? newer : older) << static_cast<int>(way);
+  }
 }
 
 TEST_F(GroupWithAPast, ReadsAHalfThatWasMadeAnewWhereTheOtherDiskIsMissing) {

@@ -53,15 +53,17 @@ std::uint64_t lastStoreBeforeOld(const Records& records, const Database& other, 
   return last;
 }
 
-/// Whether these records call a column good that was old after the other database's last store, and that nothing has
+/// Whether these records call a piece good that was old after the other database's last store, and that nothing has
 /// changed since. They come from before that store, then, whatever numbers they have.
-bool lacksOldColumn(const Records& records, const Database& other, const Vblk& volume) {
+bool lacksOldPiece(const Records& records, const Database& other, const Vblk& volume) {
+  const bool isParity = hasParity(other.records.volumeTypeOf(volume));
   const std::vector<const Vblk*> pieces = other.records.piecesOf(volume);
-  return hasParity(other.records.volumeTypeOf(volume)) && std::ranges::any_of(pieces, [&](const Vblk* then) {
-           const Vblk* now = records.findRecordByRid(then->rid);
-           return now && hasSame(records, *then, other.records) && other.records.waitsForData(*then) &&
-                  !records.waitsForData(*now);
-         });
+  return std::ranges::any_of(pieces, [&](const Vblk* then) {
+    const Vblk* now = records.findRecordByRid(then->rid);
+    return now && hasSame(records, *then, other.records) &&
+           (isParity || hasSame(records, *other.records.parentOf(*then), other.records)) &&
+           other.records.waitsForData(*then) && !records.waitsForData(*now);
+  });
 }
 
 /// Whether disks with different halves of a mirror were used apart, so that the user has to choose one.
@@ -89,7 +91,7 @@ bool haveCopyOfOldHalf(const Records& records, const Database& other, const Vblk
 bool haveHeardOf(const Records& records, const Database& other, const Vblk& volume) {
   const auto& fields = *volume.as<VolumeFields>();
   const Vblk* here = records.findVolumeByGuid(fields.GUID);
-  if (!here || lacksOldColumn(records, other, volume) || haveCopyOfOldHalf(records, other, volume)) return false;
+  if (!here || lacksOldPiece(records, other, volume) || haveCopyOfOldHalf(records, other, volume)) return false;
   const bool wasBrought = here->as<VolumeFields>()->Id != fields.Id;
   const std::vector<const Vblk*> pieces = wasBrought ? records.piecesOf(*here) : std::vector<const Vblk*>();
   const auto hasGoodPiece = [&](const Vblk& now, const Vblk& then) {
@@ -220,7 +222,7 @@ class OldPieces {
       const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
       if (!known || !group_.isRedundant(*known) || lackColumns(own_.records, volume)) continue;
       old.merge(olderPiecesOn(copiedDisksOf(volume, *known), group_, own_, *known));
-      if (isOutdated(volume) && !isContradicted(*known)) continue;
+      if (isOutdated(volume)) continue;
       std::set<std::uint64_t> doubted = doubtedPiecesOf(volume, *known);
       old.merge(piecesLikeCopy(*known, doubted));
       old.merge(doubted);
@@ -259,22 +261,6 @@ class OldPieces {
     };
     if (hasOld && knowsAll) std::erase_if(copied, hasLaterNumber);
     return copied;
-  }
-
-  /// Whether this database and another one call each other's half of a mirror old, and the group still has both halves
-  /// as they were. So neither has heard of the other, though the numbers may say so: a disk that was put back to an old
-  /// state counts on from a low one.
-  bool isContradicted(const Vblk& known) const {
-    const auto callsHalfOld = [&](const Records& records, const Records& others) {
-      return std::ranges::any_of(group_.records.childrenOf(known), [&](const Vblk* half) {
-        return hasSame(records, *half, group_.records) && hasSame(others, *half, group_.records) &&
-               records.fieldsOf<PlexFields>(half->rid)->PlxFlags & ~others.fieldsOf<PlexFields>(half->rid)->PlxFlags &
-                   PlexFields::waitsForCopy;
-      });
-    };
-    return std::ranges::any_of(others_, [&](const Database* other) {
-      return callsHalfOld(own_.records, other->records) && callsHalfOld(other->records, own_.records);
-    });
   }
 
   /// Whether the group, or another database, has learnt all that this one says of the volume.

@@ -65,23 +65,25 @@ bool hasColumn(const Database& own) {
   });
 }
 
-/// Whether it calls a half of a mirror old that the group takes for good.
+/// Whether it calls a half of a mirror old that the group takes for good, and that nothing has changed since.
 bool knowsOldHalf(const LdmDiskGroup& group, const Database& own) {
   return std::ranges::any_of(own.records, [&](const Vblk& record) {
     const auto* half = record.as<PlexFields>();
     const auto* known = half ? group.records.fieldsOf<PlexFields>(record.rid) : nullptr;
-    return known && half->PlxFlags & ~known->PlxFlags & PlexFields::waitsForCopy;
+    return known && half->PlxFlags & ~known->PlxFlags & PlexFields::waitsForCopy &&
+           hasSame(group.records, record, own.records);
   });
 }
 
 /// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
 /// that was only away has all that is as old as its last one. Two that were made apart may get the same, which matters
-/// for columns, which would be mixed, and where only the disk knows that a half of a mirror is old.
+/// for columns, which would be mixed. A half of a mirror gets no new id when it becomes old.
 bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
   const std::uint64_t last = own.vmdb.committedLogId.value();
   const std::uint64_t newest = group.vmdb.committedLogId.value();
-  const bool mayHaveSameNumber = last == newest && (hasColumn(own) || knowsOldHalf(group, own));
-  return last > newest || (mayHaveSameNumber && !comeFrom(own, group.records, group.vmdb)) ||
+  const bool mayHaveSameNumber = last == newest && hasColumn(own);
+  return last > newest || knowsOldHalf(group, own) ||
+         (mayHaveSameNumber && !comeFrom(own, group.records, group.vmdb)) ||
          std::ranges::any_of(group.records, [&](const Vblk& record) {
            return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record, group.records);
          });
