@@ -156,6 +156,8 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   if (cleansUp) throwIfFailed(Ldm::removeDiskFromNewerVolumes(changed, diskId));
   const bool hasLostVolumes = changed.records.size() != group->records.size();
   const bool staysAsCopy = cleansUp && !isForgotten && Ldm::leaveToCopy(changed, diskId);
+  const auto* record = changed.records.fieldsOf<Ldm::DiskFields>(disk.diskRid);
+  const bool hasForgottenStore = record && record->LogId == 0;  // the other disks have to forget it, too
   if (isForgotten) {
     std::erase_if(changed.disks, [&](const LdmDisk& other) { return other.id == diskId; });
     changed.records = {};
@@ -171,7 +173,7 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   }
   const bool isThere = disk.diskType != LdmDiskType::Missing;
   if (isReal && isThere) leaving_.push_back(disk);
-  takeOver(*group, std::move(changed), isReal && !isForgotten && (!staysAsCopy || hasLostVolumes));
+  takeOver(*group, std::move(changed), isReal && !isForgotten && (!staysAsCopy || hasLostVolumes || hasForgottenStore));
   if (!isThere) return;
   disk.diskType = LdmDiskType::Basic;
   computer_.others.push_back(std::move(disk));

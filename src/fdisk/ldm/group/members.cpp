@@ -250,7 +250,7 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     if (leaving->diskRid != 0) copy->diskRid = leaving->diskRid;
     // Beside the last store of the disk itself, what the copy got apart from the group would seem to be deleted.
     auto* record = group.records.fieldsOf<DiskFields>(leaving->diskRid);
-    if (record && copy->past.mayBeNewest) record->LogId = 0;
+    if (record && copy->past.mayHoldMore) record->LogId = 0;
     copy->hasCopy = false;
     if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
     group.disks.erase(leaving);
