@@ -107,7 +107,7 @@ static void tellEngine(const Surroundings& around) {
     const std::uint64_t free = isDiscImage ? std::min(length, std::uint64_t{32 << 10} / around.disk.sectorSize()) : 0;
     told.push_back({volume.start + free, length - free, standing});
   }
-  for (const auto& [first, end] : unknownWithoutType(around)) told.push_back({first, end - first, LostVolume::foreign});
+  for (const auto& [first, end] : foreignWithoutType(around)) told.push_back({first, end - first, LostVolume::foreign});
 }
 
 /// An old table may give it room that the next one turns out to need, or that nothing turns out to need.

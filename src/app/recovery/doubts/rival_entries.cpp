@@ -192,18 +192,17 @@ std::vector<SectorRange> hybridEntriesUnder(const Surroundings& around, const Fo
   return extents;
 }
 
-std::vector<SectorRange> unknownWithoutType(const Surroundings& around) {
+std::vector<SectorRange> foreignWithoutType(const Surroundings& around) {
   std::vector<SectorRange> extents;
   for (const auto& [start, length] : around.notes.typelessPartitions) {
-    const bool isKnown = std::ranges::count(around.finds, start, &FoundPartition::start) != 0 ||
-                         std::ranges::count(around.notes.volumes, start, &ForeignNote::start) != 0;
-    if (!isKnown) extents.emplace_back(start, start + length);
+    if (std::ranges::count(around.finds, start, &FoundPartition::start) == 0)
+      extents.emplace_back(start, start + length);
   }
   return extents;
 }
 
 std::vector<SectorRange> typelessEntriesUnder(const Surroundings& around, const FoundPartition& find) {
-  std::vector<SectorRange> extents = unknownWithoutType(around);
+  std::vector<SectorRange> extents = foreignWithoutType(around);
   // A file of the find may be there, or have been there.
   std::erase_if(
       extents, [&](const SectorRange& entry) { return entry.second <= find.start || entry.first >= find.volumeEnd(); });

@@ -26,8 +26,9 @@ std::vector<SectorRange> lostEntriesUnder(const Surroundings& around, const Foun
 /// that Windows can.
 std::vector<SectorRange> hybridEntriesUnder(const Surroundings& around, const FoundPartition& find);
 
-/// The places of partitions that lost only their types, and hold what nobody knows: they may be encrypted, and in use.
-std::vector<SectorRange> unknownWithoutType(const Surroundings& around);
+/// The places of partitions that lost only their types, where no find begins. Whatever lies there may be in use, also
+/// if it seems older than a find: the mark of a RAID outlives it.
+std::vector<SectorRange> foreignWithoutType(const Surroundings& around);
 /// Those that the find would take from them.
 std::vector<SectorRange> typelessEntriesUnder(const Surroundings& around, const FoundPartition& find);
 
