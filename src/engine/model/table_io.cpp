@@ -173,7 +173,11 @@ bool givesWay(const MbrTableHolder& table, const MbrTableHolder::Entry& entry, s
               std::uint64_t count) {
   const std::uint64_t start = table.first + entry.raw.start.value();
   if (!entry.lostItsType() || !rangesOverlap(start, entry.raw.count.value(), first, count)) return false;
-  return start == first || !mayBeInUse(*table.disk, entry.raw, table.first) || isBlank(*table.disk, start);
+  if (start == first) return true;
+  if (mayBeInUse(*table.disk, entry.raw, table.first)) return isBlank(*table.disk, start);
+  // Nothing else may lead to the tables of logical partitions that aren't put back.
+  const auto mayLeadTo = [&](const LostVolume& volume) { return volume.isForeign() && volume.first > start; };
+  return table.isRootTable() || std::ranges::none_of(table.disk->lostVolumes, mayLeadTo);
 }
 
 std::optional<unsigned> findDeletedEntry(const MbrTableHolder& table, std::uint64_t first, std::uint64_t count) {

@@ -68,13 +68,14 @@ std::string describe(const SearchedDisk& search) {
   return text.erase(0, 1);
 }
 
-/// "dos 1:1+20 5:22+8"
+/// "dos 1:1+20 5:22+8". Like Linux, partx also shows a logical partition without a type beside another one.
 std::string describeTable(const DiskImage& disk) {
   std::string text = outputOf("sfdisk -d " + disk.path() + " 2>&1 | sed -n 's/^label: //p' | tr -d '\\n'");
   for (const ListedPartition& entry : listDataPartitions(disk)) {
-    text += " " + std::to_string(entry.number) + ":" + inMiB(entry.first, entry.count);
+    if (entry.number < 5) text += " " + std::to_string(entry.number) + ":" + inMiB(entry.first, entry.count);
   }
-  return text;
+  return text + outputOf("partx -go NR,START,SECTORS --nr 5: " + disk.path() +
+                         " | awk '{ printf \" %d:%d+%d\", $1, $2 / 2048, $3 / 2048 + 0.5 }'");
 }
 
 void build(DiskImage& disk, const std::vector<Step>& steps) {
@@ -2007,12 +2008,26 @@ const Case cases[] = {
      Sectors{39 * MiB},
      false,
      {50}},
+    // Its link lost its type and, as after a larger partition there, leads around the find, too.
+    {"OneBehindALogicalLuksWhoseLinkLostItsType",
+     {table("label: dos\\n9M,190M,5\\n10M,20M\\n40M,69M"), at(40, 20, luks), at(70, 20, ext4),
+      shell("dd if=/dev/zero of=$disk bs=1 count=21 seek=$(((9 << 20) + 446)) conv=notrunc; "
+            "printf '\\0\\240\\0\\0' | dd of=$disk bs=1 seek=$(((39 << 20) + 458)) conv=notrunc")},
+     "70+20 LUKS:40+30",
+     "dos 5:70+20 6:39+70",
+     Sectors{9 * MiB}},
+    {"OneInFrontOfALogicalLuksBehindALinkThatLostItsType",
+     {table("label: dos\\n9M,190M,5\\n10M,20M\\n40M,20M\\n70M,20M"), at(40, 20, ext4), at(70, 20, luks),
+      shell("dd if=/dev/zero of=$disk bs=1 count=21 seek=$(((9 << 20) + 446)) conv=notrunc")},
+     "40+20 LUKS:70+129",
+     "dos 5:40+20 6:39+21",
+     Sectors{9 * MiB}},
     // The table at 99 MiB is not to move behind it.
     {"AnOlderOneAroundTheTableThatALogicalPartitionSharesWithOneWithoutAType",
      {table("label: dos\\n9M,190M,5\\n10M,20M\\n100M,20M"), volume(80 * MiB, 19 * MiB + 8, ext4),
       shell("printf '\\0\\4\\0\\0\\0\\2' | dd of=$disk bs=1 seek=$(((99 << 20) + 486)) conv=notrunc")},
      "80+19(over e)",
-     "dos 5:10+20 6:100+20",
+     "dos 5:10+20 6:100+20 7:99+0",
      Sectors{},
      false},
     {"AnOlderExt4AroundThePartitionOfAVirtualMachineWithoutAType",
