@@ -247,6 +247,8 @@ void ExFATProcessor::countFreeClusters(std::uint64_t bytes) {
 }
 
 std::optional<FilePlace> ExFATProcessor::FindFileAt(std::uint64_t sector) {
+  constexpr std::uint64_t bootRegions = 2 * 12;
+  if (sector < bootRegions) return FilePlace{.isInTables = true};
   const std::uint64_t cluster = (sector - std::min(sector, heapStart_)) / sectorsPerBlock_;
   if (sector < heapStart_ || cluster >= blockCount_) return FilePlace{};
   if (bitmapCluster_ == 0) ReadRootFolder();

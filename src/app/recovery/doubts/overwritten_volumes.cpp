@@ -19,11 +19,12 @@ bool isOlderThan(const FoundPartition& find, const resizer::RaidUse& raid) {
   return (find.birth != 0 || isLabelledFat) && raid.isNewerThan(find.lastWrite);
 }
 
-/// Whether a FAT was there before the RAID's superblock: that lies in its tables, or in a file. Only behind the end of
-/// a small one would an older superblock be left.
+/// Whether a FAT or exFAT was there before the RAID's superblock: that lies in its tables, or in a file. Only behind
+/// the end of a small one would an older superblock be left.
 static bool hasSuperblockOver(const Surroundings& around, const FoundPartition& find, const ForeignNote& raid) {
   const bool isOver = raid.signature > find.start && raid.signature < find.volumeEnd();
-  if (!isOver || !resizer::IsFATFamily(find.details->fileSystem)) return false;
+  const std::uint32_t type = find.details->fileSystem;
+  if (!isOver || !(resizer::IsFATFamily(type) || type == resizer::FSType::exFat)) return false;
   const std::optional<resizer::FilePlace> place = findFileAt(around.disk, find, raid.signature);
   return !place || place->isInTables;
 }
