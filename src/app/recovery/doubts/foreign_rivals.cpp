@@ -150,9 +150,12 @@ void addFormerVolume(const Surroundings& around, const std::vector<FoundPartitio
   const auto last = std::ranges::max_element(volumes, {}, rank);
   if (last == volumes.end()) return;
   const bool mayLive = mayBeInUse(around, finds, *last);
-  // By the last write: an image that was written to a partition has an old birth, too.
+  // By the last write: an image that was written to a partition has an old birth, too. But one that the volume has as a
+  // file isn't newer.
   const auto isOlder = [&](const FoundPartition* f) {
-    return mayLive || f->lastWrite + resizer::RaidUse::day < last->lastUse;
+    const auto isBefore = [&](std::uint64_t time) { return time + resizer::RaidUse::day < last->lastUse; };
+    const bool mayBeFile = f->birth != 0 && isBefore(f->birth) && last->mayHoldVolumeAt;
+    return mayLive || isBefore(f->lastWrite) || (mayBeFile && last->mayHoldVolumeAt(f->start));
   };
   const auto tellsNoTime = [](const FoundPartition* f) { return f->lastWrite == 0; };
   const auto tellsOnlyFiles = [&](const FoundPartition* f) {  // old photos may be on a new stick
