@@ -139,17 +139,6 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
   return found;
 }
 
-/// Those that have had a store which the database doesn't know.
-std::set<std::uint64_t> disksWithLaterStore(const LdmDiskGroup& group, const Database& own) {
-  std::set<std::uint64_t> found;
-  for (const Vblk& record : group.records) {
-    const auto* disk = record.as<DiskFields>();
-    const Vblk* known = disk ? own.records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
-    if (known && disk->LogId > known->as<DiskFields>()->LogId) found.insert(record.rid);
-  }
-  return found;
-}
-
 /// Whether the database's own disk has a half of the mirror that was good in its last store.
 bool hasGoodHalf(const Database& own, const RecordGuid& mirror) {
   return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* piece) {
@@ -161,15 +150,13 @@ bool hasGoodHalf(const Database& own, const RecordGuid& mirror) {
 }
 
 /// What these disks have of a volume may be older than what the database's own disk has, if the group calls both good,
-/// or the database knows a later state of it. So may a mirror's half if its disk alone has called the other one old.
+/// or the database knows a later state of it. So may a mirror's half, though its disk has called the other one old.
 std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, const LdmDiskGroup& group,
                                       const Database& own, const Vblk& known) {
   std::set<std::uint64_t> beside, older;
   if (diskRids.empty()) return older;
   const Vblk* ownDisk = group.records.findDiskByGuid(own.privHead.diskGuid.text());
-  const bool wasOwnGood = hasGoodHalf(own, known.as<VolumeFields>()->GUID);
-  const std::set<std::uint64_t> later = wasOwnGood ? disksWithLaterStore(group, own) : std::set<std::uint64_t>();
-  bool isOwnGood = false;
+  bool isOwnGood = hasGoodHalf(own, known.as<VolumeFields>()->GUID);
   for (const Vblk* piece : group.records.piecesOf(known)) {
     const auto& place = *piece->as<SubdiskFields>();
     isOwnGood |= ownDisk && place.DiskRID == ownDisk->rid && !isOldPiece(group.records, *piece);
@@ -177,10 +164,7 @@ std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, c
     beside.insert(piece->rid);
     const Vblk* disk = own.records.findDiskByGuid(group.findDiskByRid(place.DiskRID)->diskGuid);
     const Vblk* there = findPiece(own.records, *disk, group.records, place);
-    const bool isChanged = there && lastChangeOf(own.records, *there) > lastChangeOf(group.records, *piece);
-    // A disk that was last used with the own one may have come back to others, and no longer tells of that.
-    const bool wasAlone = std::ranges::all_of(later, [&](std::uint64_t each) { return each == place.DiskRID; });
-    if (isChanged || (wasOwnGood && wasAlone)) older.insert(piece->rid);
+    if (there && lastChangeOf(own.records, *there) > lastChangeOf(group.records, *piece)) older.insert(piece->rid);
   }
   return isOwnGood ? beside : older;
 }

@@ -1,6 +1,7 @@
 #include "fdisk/ldm/group/returned_disks.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/edit.h"
@@ -179,15 +180,15 @@ void markOldPieces(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids)
   }
 }
 
-/// The disk may have had a later store with one that is missing than the group has. Its own records no longer tell of
-/// that once it is a member, and what it has of their volumes would seem to be older, or an old image of a mirror's
-/// other half to be up to date. With just that number, the missing one would seem to have been away only, and what it
-/// has of its own to be deleted.
+/// The disk may have had a later store with one that is missing or stays out than the group has. Its own records no
+/// longer tell of that once it is a member, and what it has of their volumes would seem to be older, or an old image of
+/// a mirror's other half to be up to date. With just that number, the other one would seem to have been away only, and
+/// what it has of its own to be deleted.
 void noteStoresOfPartners(LdmDiskGroup& group, const DiskPast& past) {
   for (const auto& [rid, store] : past.partnerStores) {
     const LdmDisk* partner = group.findDiskByRid(rid);
     auto* record = group.records.fieldsOf<DiskFields>(rid);
-    if (!record || !partner || partner->diskType != LdmDiskType::Missing || record->LogId == 0) continue;
+    if (!record || !partner || partner->diskType == LdmDiskType::Dynamic || record->LogId == 0) continue;
     // One that no store can have had is damage, and the group couldn't count on from there.
     if (store > record->LogId && store <= group.nextLogCommitId) record->LogId = store - 1;
   }
@@ -217,12 +218,9 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   markOldPieces(group, diskRids);
   // Their own volumes come after that, for they are as old or as new as the disks say.
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
-  for (const std::uint64_t rid : diskRids) {
-    LdmDisk& disk = *group.findDiskByRid(rid);
-    noteStoresOfPartners(group, disk.past);
-    disk.diskType = LdmDiskType::Dynamic;
-    disk.past = {};
-  }
+  for (const std::uint64_t rid : diskRids) group.findDiskByRid(rid)->diskType = LdmDiskType::Dynamic;
+  for (const std::uint64_t rid : diskRids)
+    noteStoresOfPartners(group, std::exchange(group.findDiskByRid(rid)->past, {}));
 }
 
 void takeDisksBack(LdmDiskGroup& group) {
