@@ -489,10 +489,16 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
                              const auto old = before.find(step.sector);
                              return step.sector != 0 && old != before.end() && !hasSameEntries(old->second, step.table);
                            });
+  // Where nothing but partitions without a type gets new entries, the tables can change in place. A power cut may leave
+  // those listed twice then, which harms less than a stand-in in a volume that nothing names.
+  const std::vector<Partition> left = placesLeft(before, after);
+  const bool getTypesBack = gone == Gone::moved && !left.empty() &&
+                            std::ranges::all_of(left, [](const Partition& old) { return std::get<2>(old) == 0; });
   std::vector<std::optional<WritePlan>> plans;
   if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
   for (const Links links : {Links::forwards, Links::anywhere}) {
     for (const SpareRoom room : {SpareRoom::behindTables, SpareRoom::anywhere}) {
+      if (getTypesBack && room == SpareRoom::anywhere) continue;
       const SpareSectors spare(before, after, foreign, room);
       std::ranges::move(plansThrough(spare, before, after, links, geometry), std::back_inserter(plans));
     }

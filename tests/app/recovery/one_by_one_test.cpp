@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <set>
 
 #include "app/recovery/history.h"
 #include "app/recovery/recovery_queue.h"
@@ -90,22 +91,31 @@ TEST(LogicalPartitionsOneByOne, KeepAnEntryOfTheMbrWithoutATypeUntilTheyHaveAnot
   }
 }
 
-/// Behind the first track of the extended partition. It may be encrypted, and no entry names it.
+/// Around the extended partition's first track. It may be encrypted, and no entry names it.
 TEST(LogicalPartitions, ChangeNoSectorOfAnUnknownVolumeInFrontOfThemWhereverThePowerIsCut) {
-  DiskImage disk(diskSectors);
-  build(disk, {table("label: dos\\n1M,4M\\n5M,4M\\n10M,1M,5\\n21M,9M,0"), at(21, 9, ext4), at(31, 9, ext4)});
-  for (int write = 1, isDone = false; !isDone; ++write) {
-    DiskImage cut(diskSectors);
-    cut.put(disk, 0);
-    setenv("SALVADEX_FAULTS", ("write " + std::to_string(write) + "- lost").c_str(), 1);
-    SearchedDisk search(cut.path(), undelete_class::quick);
-    EXPECT_TRUE(queueChosenPartitions(search.finds));
-    isDone = search.commit().empty();
-    setenv("SALVADEX_FAULTS", "", 1);
-    EXPECT_THAT(changedSectors(disk, cut),
-                testing::Each(testing::AnyOf(testing::Lt(10 * MiB + 63), testing::Ge(30 * MiB))))
-        << "write " << write;
-    EXPECT_TRUE(!isDone || listDataPartitions(cut).size() == 4);
+  const std::string noPartition, rightBehindTheFirstTable = "\\n20481,2047";
+  for (const std::string& logical : {noPartition, rightBehindTheFirstTable}) {
+    DiskImage disk(diskSectors);
+    build(disk,
+          {table("label: dos\\n1M,4M\\n5M,4M\\n10M,1M,5\\n21M,9M,0" + logical), at(21, 9, ext4), at(31, 9, ext4)});
+    const std::size_t kept = listDataPartitions(disk).size();
+    std::set<std::uint64_t> everChanged;
+    std::vector<std::uint64_t> changed;
+    for (int write = 1, isDone = false; !isDone; ++write) {
+      DiskImage cut(diskSectors);
+      cut.put(disk, 0);
+      setenv("SALVADEX_FAULTS", ("write " + std::to_string(write) + "- lost").c_str(), 1);
+      SearchedDisk search(cut.path(), undelete_class::quick);
+      EXPECT_TRUE(queueChosenPartitions(search.finds));
+      isDone = search.commit().empty();
+      setenv("SALVADEX_FAULTS", "", 1);
+      changed = changedSectors(disk, cut);
+      everChanged.insert(changed.begin(), changed.end());
+      EXPECT_GE(listDataPartitions(cut).size(), isDone ? kept + 1 : kept) << "write " << write;
+    }
+    EXPECT_THAT(everChanged,
+                testing::Each(testing::AnyOf(testing::AnyOfArray(changed),
+                                             testing::AllOf(testing::Gt(10 * MiB), testing::Lt(10 * MiB + 63)))));
   }
 }
 
