@@ -514,6 +514,7 @@ std::uint64_t getLastSectorIfMoved(const holder& item) {
     return entry.lostItsType() && table->first + entry.raw.start.value() < partition.first;
   });
   const bool canMove = !hasTypelessInFront && partition.first > table->first + 1 &&
+                       !hasOthersIn(partition, partition.first - 1, partition.first) &&
                        mayHoldTable(*table->disk, partition.first - 1, partition.first);
   return canMove ? partition.first - 2 : 0;
 }

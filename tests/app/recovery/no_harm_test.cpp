@@ -2048,6 +2048,16 @@ const Case cases[] = {
      "dos 5:10+20 6:100+20 7:99+0",
      Sectors{},
      false},
+    // That at 99 MiB is not to move over the one right in front of its partition, which leads to 130 MiB.
+    {"AnOlderOneAroundTheTableOfALogicalPartitionThatHasAnothersRightInFront",
+     {table("label: dos\\n9M,190M,5\\n10M,20M\\n100M,20M\\n130M,20M"), volume(80 * MiB, 19 * MiB + 8, ext4),
+      shell("dd if=$disk of=$disk skip=$((129 << 11)) seek=$(((100 << 11) - 1)) count=1 conv=notrunc; "
+            "printf '\\1\\360\\0\\0' | dd of=$disk bs=1 seek=$(((100 << 20) - 58)) conv=notrunc; "
+            "printf '\\377\\327\\2\\0\\1\\220\\1\\0' | dd of=$disk bs=1 seek=$(((99 << 20) + 470)) conv=notrunc")},
+     "80+19(over e)",
+     "dos 5:10+20 6:100+20 7:130+20",
+     Sectors{},
+     false},
     {"AnOlderExt4AroundThePartitionOfAVirtualMachineWithoutAType",
      {table("label: dos\\n1M,9M\\n20M,12M,0"), at(15, 60, ext4), guestWithLoader},
      "15+60 21+10(in find)",
