@@ -78,12 +78,17 @@ holder* fill(MbrTableHolder& table, unsigned slot, const Place& place, std::uint
   return entry.partition.get();
 }
 
-/// They would overlap the partition.
-void dropDeletedEntries(MbrTableHolder& root, const Place& place) {
-  for (MbrTableHolder::Entry& entry : root.getEntries()) {
-    if (!givesWay(root, entry, place.start, place.length)) continue;
+/// They would overlap the partition, or show it twice.
+void dropDeletedEntries(MbrTableHolder& table, const Place& place) {
+  for (MbrTableHolder::Entry& entry : table.getEntries()) {
+    if (entry.table) dropDeletedEntries(*entry.table, place);
+    // The link to a further table may have lost its type, too, and is all that leads there.
+    const bool mayBeLink = !table.isRootTable() && !mayBeInUse(*table.disk, entry.raw, table.first);
+    if (mayBeLink || !givesWay(table, entry, place.start, place.length)) continue;
     entry = {};
-    root.markChanged();
+    table.markChanged();
+    // It may be the partition's only one until the others are written.
+    if (!table.isRootTable()) table.isWrittenLast = true;
   }
 }
 

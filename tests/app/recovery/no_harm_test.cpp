@@ -2040,6 +2040,13 @@ const Case cases[] = {
      "40+20 LUKS:70+129",
      "dos 5:40+20 6:39+21",
      Sectors{9 * MiB}},
+    // Linux would show it twice.
+    {"OneThatAnotherLogicalPartitionsTableHasWithoutAType",
+     {table("label: dos\\n9M,190M,5\\n10M,20M\\n40M,10M"), at(60, 20, ext4),
+      shell("printf '\\0\\230\\1\\0\\0\\240' | dd of=$disk bs=1 seek=$(((9 << 20) + 486)) conv=notrunc")},
+     "60+20",
+     "dos 5:10+20 6:40+10 7:60+20",
+     Sectors{9 * MiB, 39 * MiB, 60 * MiB - 1}},
     // The table at 99 MiB is not to move behind it.
     {"AnOlderOneAroundTheTableThatALogicalPartitionSharesWithOneWithoutAType",
      {table("label: dos\\n9M,190M,5\\n10M,20M\\n100M,20M"), volume(80 * MiB, 19 * MiB + 8, ext4),
