@@ -82,6 +82,8 @@ struct DiskPast {
   /// Not all that it has of its own can be taken from ownVolumes: something else lies in the place of a volume by now,
   /// another disk of it isn't the group's or knows this one from a later time, or nobody knows what the disk has.
   bool mayHoldMore = false;
+  /// Of a copy of another disk: it has volumes that the group has deleted, or never knew.
+  bool hasUnknownVolumes = false;
   /// Pieces that the group thinks to lie there, and that the disk lacks, by their RIDs. Other data may be in their
   /// place.
   std::set<std::uint64_t> lostPieces;

@@ -420,6 +420,7 @@ class Comparison {
       const Vblk* volume = plex ? own_.records.parentOf(*plex) : nullptr;
       if (!volume || disk_.diskRid == 0) {
         past_.mayHoldMore = true;  // a copy of a member has data of its own, even in volumes that the group knows
+        past_.hasUnknownVolumes |= volume && !group_.findVolumeByGuid(volume->as<VolumeFields>()->GUID);
         continue;
       }
       if (!plexes.insert(plex->rid).second) continue;

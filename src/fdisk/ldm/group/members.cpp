@@ -2,6 +2,7 @@
 #include <tuple>
 
 #include "fdisk/ldm/group/edit.h"
+#include "fdisk/ldm/group/old_pieces.h"
 
 namespace Fdisk::Ldm {
 
@@ -243,6 +244,14 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   });
 }
 
+static void markHalvesAsOld(LdmDiskGroup& group, std::uint64_t diskRid) {
+  for (const Vblk* piece : group.records.childrenOf(*group.records.findRecordByRid(diskRid))) {
+    const Vblk* plex = group.records.parentOf(*piece);
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    if (volume && hasMirrors(group.volumeTypeOf(*volume))) markAsOld(group, *volume, *piece);
+  }
+}
+
 bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
   const auto leaving = std::ranges::find(group.disks, diskId, &LdmDisk::id);
   const auto copy = findCopyOf(group.disks, *leaving);
@@ -250,7 +259,9 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     if (leaving->diskRid != 0) copy->diskRid = leaving->diskRid;
     // Beside the last store of the disk itself, what the copy got apart from the group would seem to be deleted.
     auto* record = group.records.fieldsOf<DiskFields>(leaving->diskRid);
-    if (record && copy->past.mayHoldMore) record->LogId = 0;
+    if (record && (copy->past.mayBeNewest || copy->past.hasUnknownVolumes)) record->LogId = 0;
+    // Without that store, the copy's halves of the group's mirrors would seem to be the newest.
+    if (record && copy->past.hasUnknownVolumes && !copy->past.mayBeNewest) markHalvesAsOld(group, leaving->diskRid);
     copy->hasCopy = false;
     if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
     group.disks.erase(leaving);
