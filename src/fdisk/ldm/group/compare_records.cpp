@@ -37,6 +37,13 @@ bool hasSame(const Records& records, const Vblk& record, const Records& others) 
          guidOfVolume(records, *here) == guidOfVolume(others, record);
 }
 
+bool mayHaveSameHalf(const Records& records, const Vblk& half, const Records& others) {
+  const auto* here = records.fieldsOf<PlexFields>(half.rid);
+  const auto* now = here ? records.fieldsOf<VolumeFields>(here->Parent) : nullptr;
+  const auto* then = others.fieldsOf<VolumeFields>(half.as<PlexFields>()->Parent);
+  return hasSame(records, half, others) || (now && then && now->GUID == then->GUID && now->VolSize != then->VolSize);
+}
+
 const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece,
                       const Records* older) {
   const VolumeFields* volume = volumeOfPiece(others, piece);

@@ -15,6 +15,10 @@ std::uint64_t lastChangeOf(const Records& records, const Vblk& piece);
 /// but not to the same volumes.
 bool hasSame(const Records& records, const Vblk& record, const Records& others);
 
+/// Whether these records may have a half of a mirror with no other data than the others have there. A new size changes
+/// its number, like a new copy of the data does.
+bool mayHaveSameHalf(const Records& records, const Vblk& half, const Records& others);
+
 /// What records have of a piece that others name, on the same disk. The numbers don't tell: a new volume may get those
 /// of a deleted one. What older records have as half of a mirror may be a volume of its own by now, but not the other
 /// way round: then both are in use.

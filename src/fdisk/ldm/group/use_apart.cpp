@@ -71,7 +71,7 @@ bool knowsOldHalf(const LdmDiskGroup& group, const Database& own) {
     const auto* half = record.as<PlexFields>();
     const auto* known = half ? group.records.fieldsOf<PlexFields>(record.rid) : nullptr;
     return known && half->PlxFlags & ~known->PlxFlags & PlexFields::waitsForCopy &&
-           hasSame(group.records, record, own.records);
+           mayHaveSameHalf(group.records, record, own.records);
   });
 }
 
