@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <optional>
 
 namespace resizer {
@@ -15,8 +16,16 @@ struct FilePlace {
 
   /// Whether a volume that begins there may be one in that file.
   bool mayBeginVolume() const { return fileSize != 0 && (offset == 0 || isInDiskImage); }
+  /// Whether a volume of so many bytes is that file: it need only round its length to pages or tracks.
+  bool isVolume(std::uint64_t length) const {
+    constexpr std::uint64_t mostRounded = 64 << 10;
+    return offset == 0 && fileSize >= length && fileSize - length < mostRounded;
+  }
   /// Of a volume that tells only what is in use: somebody's file may lie there.
   static std::optional<FilePlace> ofSector(bool isInUse) { return isInUse ? std::nullopt : std::optional(FilePlace{}); }
 };
+
+/// What a volume has at a sector. Nothing where that may be a file.
+using FindFile = std::function<std::optional<FilePlace>(std::uint64_t)>;
 
 }  // namespace resizer

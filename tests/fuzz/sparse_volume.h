@@ -107,7 +107,7 @@ inline void examineForeign(std::span<const std::uint8_t> list) {
     }
     for (const resizer::ForeignNotes::Volume& volume : notes.formerVolumes) {
       require(volume.length <= end, "a former volume leaves the disk");
-      if (volume.mayHoldVolumeAt) volume.mayHoldVolumeAt(end / 2);
+      if (volume.findFileAt) volume.findFileAt(end / 2);
     }
   }
 }

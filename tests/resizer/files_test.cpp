@@ -99,7 +99,7 @@ TEST(XfsWithoutItsStart, ReadsOnceWhatItHasAtAPlace) {
   ASSERT_EQ(notes.formerVolumes.size(), 1u);
   const auto countReads = [&] {
     const std::uint64_t before = disk.reads;
-    EXPECT_FALSE(notes.formerVolumes[0].mayHoldVolumeAt(20 * mebibyte / 512));
+    EXPECT_TRUE(notes.formerVolumes[0].findFileAt(20 * mebibyte / 512));
     return disk.reads - before;
   };
   EXPECT_GT(countReads(), 0u);

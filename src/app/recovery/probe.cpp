@@ -193,8 +193,6 @@ std::optional<resizer::FilePlace> findFileAt(stddisk& disk, const FoundPartition
 }
 
 bool hasFileAt(stddisk& disk, const FoundPartition& host, const FoundPartition& swapArea) {
-  constexpr std::uint64_t largestPage = 64 << 10;
   const std::optional<resizer::FilePlace> file = findFileAt(disk, host, swapArea.start);
-  const std::uint64_t length = swapArea.volumeLength * disk.sectorSize();
-  return file && file->offset == 0 && file->fileSize >= length && file->fileSize - length < largestPage;
+  return file && file->isVolume(swapArea.volumeLength * disk.sectorSize());
 }

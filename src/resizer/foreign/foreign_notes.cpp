@@ -254,10 +254,8 @@ class FilesBySpare {
     volume.candidates = 1u << FSType::ext2 | 1u << FSType::ext3 | 1u << FSType::ext4;
     if (ProbePartition(volume).ok() && volume.type != FSType::none) files_.emplace(volume);
   }
-  bool mayHoldVolumeAt(std::uint64_t sector) {
-    const std::optional<FilePlace> file = files_ ? files_->findAt(sector) : std::nullopt;
-    return file && file->mayBeginVolume();
-  }
+  /// What nothing tells of counts as free.
+  FilePlace findAt(std::uint64_t sector) { return files_ ? files_->findAt(sector).value_or(FilePlace()) : FilePlace(); }
 
  private:
   static std::string makeStart(const Superblock& spare) {
@@ -308,11 +306,10 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
                           : spare.number<le32>(compatible) & hasJournal ? "ext3"
                                                                         : "ext2";
   const auto files = std::make_shared<FilesBySpare>(spare);
-  return ForeignNotes::Volume{
-      .length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
-      .kind = kindOf(signature),
-      .lastUse = lastUse,
-      .mayHoldVolumeAt = [files](std::uint64_t sought) { return files->mayHoldVolumeAt(sought); }};
+  return ForeignNotes::Volume{.length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
+                              .kind = kindOf(signature),
+                              .lastUse = lastUse,
+                              .findFileAt = [files](std::uint64_t sought) { return files->findAt(sought); }};
 }
 
 /// By the second group of an ext with blocks of 64 KiB, or with clusters of blocks, which is a long one. To look for it
@@ -471,10 +468,10 @@ FormerVolume findFormerXfs(Fdisk::SimpleDisk& disk) {
       return ForeignNotes::Volume{.length = std::min(lengths.volume / disk.sectorSize(), disk.lastSector() + 1),
                                   .kind = kindOf("xfs"),
                                   .lastUse = lastUse,
-                                  .mayHoldVolumeAt = [&disk, lengths, known](std::uint64_t sector) {
+                                  .findFileAt = [&disk, lengths, known](std::uint64_t sector) {
                                     const auto [place, isNew] = known->try_emplace(sector);
                                     if (isNew) place->second = isInUseByXfs(disk, lengths.group, sector);
-                                    return place->second;
+                                    return FilePlace::ofSector(place->second);
                                   }};
     }
   }
@@ -627,14 +624,14 @@ void ForeignNotes::examineWholeDisk(Fdisk::SimpleDisk& disk, bool hasPartitions)
                              .kind = kindOf(other->signature),
                              .lastUse = other->lastUse,
                              .leavesGptCopy = other->signature != "btrfs" || !reachesEnd,
-                             .mayHoldVolumeAt = other->mayHoldVolumeAt});
+                             .findFileAt = other->findFileAt});
   }
   if (const auto own = findVolumeWithoutBootRecord(disk)) {
     formerVolumes.push_back({.length = own->length,
                              .kind = Common::toUtf8(nameOfType(own->type)),
                              .lastUse = own->lastUse,
                              .leavesGptCopy = own->type != FSType::ntfs,
-                             .mayHoldVolumeAt = own->mayHoldVolumeAt});
+                             .findFileAt = own->findFileAt});
   }
 }
 

@@ -3,13 +3,13 @@
 
 #include <array>
 #include <cstdint>
-#include <functional>
 #include <map>
 #include <set>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "resizer/file_place.h"
 #include "resizer/foreign/raid_superblock.h"
 #include "resizer/partition_info.h"
 
@@ -59,9 +59,7 @@ class ForeignNotes {
     bool isWrittenOver = false;  // a part that it can't do without. Of a LUKS only
     bool leavesGptCopy = false;  // whoever gives it the whole disk leaves the second copy of an older GPT there
     Obstacle obstacle = Obstacle::kind;
-    /// Of one without its first superblock: whether what begins at a sector may be a file or a volume in it. Null where
-    /// it can't tell.
-    std::function<bool(std::uint64_t)> mayHoldVolumeAt = {};
+    FindFile findFileAt = {};  // of one without its first superblock. Null where it can't tell
   };
 
   /// place: of the piece on the disk, in bytes.

@@ -220,11 +220,8 @@ std::optional<VolumeWithoutBootRecord> readWith(std::string firstSector, std::ui
   const std::uint64_t lastUse = FindLastWrite(volume).value_or(0);
   if (lastUse == 0 && FindFileBirths(volume).value_or(FileBirths()).empty()) return std::nullopt;
   const auto files = std::make_shared<FileFinder>(volume);
-  const auto mayHoldVolumeAt = [repaired, files](std::uint64_t sector) {
-    const std::optional<FilePlace> file = files->findAt(sector);
-    return !file || file->mayBeginVolume();
-  };
-  return VolumeWithoutBootRecord{type, volume.fileSystemSize, lastUse, mayHoldVolumeAt};
+  const auto findFileAt = [repaired, files](std::uint64_t sector) { return files->findAt(sector); };
+  return VolumeWithoutBootRecord{type, volume.fileSystemSize, lastUse, findFileAt};
 }
 
 }  // namespace

@@ -3,10 +3,10 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 
 #include "fdisk/simple_disk.h"
+#include "resizer/file_place.h"
 #include "resizer/partition_info.h"
 
 namespace resizer {
@@ -15,8 +15,7 @@ struct VolumeWithoutBootRecord {
   std::uint32_t type;
   std::uint64_t length;   // in sectors
   std::uint64_t lastUse;  // in seconds since 1970; 0: its files are from a device without a clock
-  /// Whether what begins at a sector may be a file.
-  std::function<bool(std::uint64_t)> mayHoldVolumeAt;
+  FindFile findFileAt;
 };
 
 /// Nothing when its folders are lost, too, or it has no files and doesn't tell when it was used.

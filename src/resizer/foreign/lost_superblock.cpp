@@ -136,8 +136,9 @@ std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
   const auto group = std::make_shared<const LvmGroup>(text);
   if (group->lastChange == 0 || group->extent == 0 || group->pieces.empty()) return std::nullopt;
   const std::uint64_t units = disk.sectorSize() / unit;
-  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, group->lastChange,
-                                 [=](std::uint64_t sector) { return group->hasInUse(sector * units); }};
+  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, group->lastChange, [=](std::uint64_t sector) {
+                                   return FilePlace::ofSector(group->hasInUse(sector * units));
+                                 }};
 }
 
 }  // namespace

@@ -3,19 +3,19 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <optional>
 #include <string>
 
 #include "fdisk/simple_disk.h"
+#include "resizer/file_place.h"
 
 namespace resizer {
 
 struct VolumeWithoutSuperblock {
-  std::string signature;                               // libblkid's name
-  std::uint64_t length;                                // in sectors
-  std::uint64_t lastUse;                               // in seconds since 1970
-  std::function<bool(std::uint64_t)> mayHoldVolumeAt;  // of an LVM: whether that sector is in use
+  std::string signature;  // libblkid's name
+  std::uint64_t length;   // in sectors
+  std::uint64_t lastUse;  // in seconds since 1970
+  FindFile findFileAt;    // only of an LVM
 };
 
 /// Nothing for an F2FS without its root folder, nor for an LVM without volumes.

@@ -130,6 +130,14 @@ static bool hasPartitions(const Surroundings& around) {
   return !std::ranges::all_of(around.partitions, [](const holder* item) { return isReservedByWindows(*item); });
 }
 
+/// Whether the find may be a file of the volume, or lie in one.
+static bool mayBeFileIn(const Surroundings& around, const ForeignNote& volume, const FoundPartition& find) {
+  if (!volume.findFileAt) return false;
+  const std::optional<resizer::FilePlace> file = volume.findFileAt(find.start);
+  const std::uint64_t length = find.volumeLength * around.disk.sectorSize();
+  return !file || (file->mayBeginVolume() && file->offset + length <= file->fileSize);
+}
+
 /// A first sector that can't be read may have been that of a volume which has the whole disk, unless something came
 /// after that.
 static bool mayBeInUse(const Surroundings& around, const std::vector<FoundPartition*>& finds,
@@ -138,24 +146,35 @@ static bool mayBeInUse(const Surroundings& around, const std::vector<FoundPartit
   const auto cameAfterIt = [&](const FoundPartition* f) {
     // What an LVM holds is newer than its last change, and an ext that is in use may tell of no use for long.
     return f->isCertain() && used.isOlderThan(f->birth != 0 ? f->birth : f->lastWrite) &&
-           !(volume.mayHoldVolumeAt && volume.mayHoldVolumeAt(f->start));
+           !mayBeFileIn(around, volume, *f);
   };
   return around.layout().state.isStartUnread && !hasPartitions(around) && std::ranges::none_of(finds, cameAfterIt);
 }
 
-void addFormerVolume(const Surroundings& around, const std::vector<FoundPartition*>& finds) {
+void addFormerVolume(const Surroundings& around, std::vector<FoundPartition*> finds) {
   const std::vector<ForeignNote>& volumes = around.notes.formerVolumes;
   // One that tells its last use badly, as an LVM does, may live where a later one is gone.
   const auto rank = [&](const ForeignNote& v) { return std::pair(mayBeInUse(around, finds, v), v.lastUse); };
   const auto last = std::ranges::max_element(volumes, {}, rank);
   if (last == volumes.end()) return;
   const bool mayLive = mayBeInUse(around, finds, *last);
+  const auto addTo = [&](FoundPartition* find) {
+    find->rivals.emplace_back(last->start, last->start + last->length);
+    find->liesIn = Common::fromUtf8(last->kind);
+  };
+  // A file that begins with the find and is just as long is no coincidence, whatever the times say.
+  std::erase_if(finds, [&](FoundPartition* f) {
+    const auto file = f->isCertain() && last->findFileAt ? last->findFileAt(f->start) : std::nullopt;
+    const bool isFile = file && file->isVolume(f->volumeLength * around.disk.sectorSize());
+    if (isFile && f->rivals.empty()) addTo(f);
+    return isFile;
+  });
   // By the last write: an image that was written to a partition has an old birth, too. But one that the volume has as a
   // file isn't newer.
   const auto isOlder = [&](const FoundPartition* f) {
     const auto isBefore = [&](std::uint64_t time) { return time + resizer::RaidUse::day < last->lastUse; };
-    const bool mayBeFile = f->birth != 0 && isBefore(f->birth) && last->mayHoldVolumeAt;
-    return mayLive || isBefore(f->lastWrite) || (mayBeFile && last->mayHoldVolumeAt(f->start));
+    const bool mayBeFile = f->birth != 0 && isBefore(f->birth) && mayBeFileIn(around, *last, *f);
+    return mayLive || isBefore(f->lastWrite) || mayBeFile;
   };
   const auto tellsNoTime = [](const FoundPartition* f) { return f->lastWrite == 0; };
   const auto tellsOnlyFiles = [&](const FoundPartition* f) {  // old photos may be on a new stick
@@ -187,8 +206,5 @@ void addFormerVolume(const Surroundings& around, const std::vector<FoundPartitio
   } else if (!mayLive && std::ranges::all_of(older, tellsNoTime)) {
     older.clear();
   }
-  for (FoundPartition* find : older) {
-    find->rivals.emplace_back(last->start, last->start + last->length);
-    find->liesIn = Common::fromUtf8(last->kind);
-  }
+  std::ranges::for_each(older, addTo);
 }

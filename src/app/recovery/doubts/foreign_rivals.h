@@ -21,4 +21,4 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find);
 /// An ext or XFS that has had the whole disk since finds were last used. It can often be repaired, unless they come
 /// back. Nothing tells whether it is gone. Finds that tell no time are as old as the others, if those are all older.
 /// Where only a bad first sector hides it, the user decides about all finds, unless one is newer.
-void addFormerVolume(const Surroundings& around, const std::vector<FoundPartition*>& finds);
+void addFormerVolume(const Surroundings& around, std::vector<FoundPartition*> finds);
