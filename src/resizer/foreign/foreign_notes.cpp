@@ -16,6 +16,7 @@
 #include "fdisk/format/remains.h"
 #include "resizer/ext/checksums.h"
 #include "resizer/ext/features.h"
+#include "resizer/ext/group_descriptor.h"
 #include "resizer/ext/superblock.h"
 #include "resizer/file_finder.h"
 #include "resizer/foreign/btrfs_use.h"
@@ -267,9 +268,32 @@ class FilesBySpare {
     super.groupNumber = 0;
     // Only the first one tells whether the journal has changes that the volume hasn't.
     if (super.has(Ext::Journal)) super.set(Ext::NeedsRecovery);
+    addGroups(spare, super, start);
     if (super.has(Ext::Checksums)) super.checksum = Ext::checksumOf(super);
     std::memcpy(&start[Ext::Superblock::place], &super, sizeof super);
     return start;
+  }
+
+  /// Where something lies over the descriptors of groups, as a new GPT does, their copies stand in. These are mostly as
+  /// old as the volume: they tell where the bitmaps of a group are, but not whether it is in use.
+  static void addGroups(const Superblock& spare, Ext::Superblock& super, std::string& start) {
+    constexpr std::uint64_t mostLost = 1 << 20;  // to whoever clears the start of a disk
+    constexpr std::size_t places = offsetof(Ext::GroupDescriptor, freeBlocksLow);
+    const std::uint64_t blockSize = 1024 << super.blockSizeShift.value();
+    const std::uint64_t size = std::max(32u, super.bytesPerDescriptor());
+    const std::uint64_t count = super.blockCount() / super.blocksPerGroup.value() + 1;
+    const std::uint64_t length = std::min(Common::roundUp(count * size, blockSize), mostLost);
+    const std::uint64_t first = std::max<std::uint64_t>(blockSize, start.size());
+    std::string groups = readSectors(spare.disk, first, length);
+    const std::string copies = readSectors(spare.disk, spare.place + blockSize, groups.size());
+    if (copies.empty()) return;
+    for (std::size_t place = 0; place < groups.size(); place += size) {
+      if (groups.compare(place, places, copies, place, places) == 0) continue;
+      groups.replace(place, size, size, '\0').replace(place, places, copies, place, places);
+      super.readOnlyFeatures = super.readOnlyFeatures.value() & ~(Ext::GroupChecksums | Ext::Checksums);
+    }
+    start.resize(first);
+    start += groups;
   }
 
   RepairedDisk disk_;
