@@ -234,7 +234,11 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t 
   if (used == host.getEntries().end()) return findDataSlot(host, start, end - start) != noSlot;
   const holder* later = used->partition.get();
   const std::uint64_t first = later ? later->first : host.first + used->raw.start.value();
-  if (first < end) return false;
+  // Outside the extended partition a table would break the chain, and not all tools follow one that leads backwards.
+  const Entry* link = host.extendedEntry();
+  const bool leadsOn = link && link->table->first > host.first;
+  const std::uint64_t limit = leadsOn ? link->table->first : tables_.front()->first + entry_.raw.count.value();
+  if (first < end || first >= limit) return false;
   const std::uint64_t place = findPlace(first, end, findOldTableOf(*host.disk, first));
   if (place == 0) return false;
   MbrTableHolder* own = insertAfter(host, place, later ? endOf(*later) : first + used->raw.count.value());
