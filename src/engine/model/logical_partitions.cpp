@@ -240,7 +240,8 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t 
   const std::uint64_t limit = leadsOn ? link->table->first : tables_.front()->first + entry_.raw.count.value();
   if (first < end || first >= limit) return false;
   const std::uint64_t place = findPlace(first, end, findOldTableOf(*host.disk, first));
-  if (place == 0) return false;
+  // A find around one without a type may still come back, and none of its sectors is free.
+  if (place == 0 || (!later && !mayHoldTable(*host.disk, place, 0))) return false;
   MbrTableHolder* own = insertAfter(host, place, later ? endOf(*later) : first + used->raw.count.value());
   if (!own) return false;
 

@@ -29,6 +29,7 @@ struct LostVolume {
 /// Whether the sector is nobody's, so that it can take the table of the logical partition at start. A find that the
 /// partition begins in has lost against it. What else lies there gives way only to an old table, and only if the user
 /// wants this partition back in spite of a doubt, or does without what lies there, or a partition has overwritten it.
+/// With 0 for the start, nothing that was found gives way.
 bool mayHoldTable(const stddisk& disk, std::uint64_t sector, std::uint64_t start);
 /// Where the next one begins that is whole or foreign, from the sector on; past the disk's end when none does.
 std::uint64_t nextLostVolume(const stddisk& disk, std::uint64_t from);

@@ -2072,6 +2072,14 @@ const Case cases[] = {
      "10+20 LUKS:80+120",
      "dos 5:10+20",
      Sectors{9 * MiB, 10 * MiB - 1}},
+    // No table goes right in front of that one, into the other find.
+    {"OneWhoseOldTableHasOneWithoutATypeUnderAnother",
+     {table("label: dos\\n9M,190M,5\\n10M,20M"), at(10, 20, ext4), at(60, 60, ext4),
+      shell("printf '\\0\\0\\0\\0\\0\\070\\2\\0\\0\\120' | dd of=$disk bs=1 seek=$(((9 << 20) + 450)) conv=notrunc")},
+     "10+20 60+60",
+     "dos 5:80+10 6:10+20",
+     Sectors{9 * MiB, 10 * MiB - 1},
+     false},
     // Linux would show it twice.
     {"OneThatAnotherLogicalPartitionsTableHasWithoutAType",
      {table("label: dos\\n9M,190M,5\\n10M,20M\\n40M,10M"), at(60, 20, ext4),
