@@ -234,11 +234,13 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t 
   if (used == host.getEntries().end()) return findDataSlot(host, start, end - start) != noSlot;
   const holder* later = used->partition.get();
   const std::uint64_t first = later ? later->first : host.first + used->raw.start.value();
-  // Outside the extended partition a table would break the chain, and not all tools follow one that leads backwards.
+  if (first < end) return false;
+  // A table for one without a type would break the chain outside the extended partition, and not all tools follow one
+  // that leads backwards.
   const Entry* link = host.extendedEntry();
   const bool leadsOn = link && link->table->first > host.first;
   const std::uint64_t limit = leadsOn ? link->table->first : tables_.front()->first + entry_.raw.count.value();
-  if (first < end || first >= limit) return false;
+  if (!later && first >= limit) return false;
   const std::uint64_t place = findPlace(first, end, findOldTableOf(*host.disk, first));
   // A find around one without a type may still come back, and none of its sectors is free.
   if (place == 0 || (!later && !mayHoldTable(*host.disk, place, 0))) return false;

@@ -2059,6 +2059,12 @@ const Case cases[] = {
      "40+20 LUKS:70+129",
      "dos 5:40+20 6:39+21",
      Sectors{9 * MiB}},
+    // It gets its old number. partx doesn't follow the link back to 50 MiB, which was there before.
+    {"OneWhoseOldTableHasOneBehindTheNextTable",
+     {table("label: dos\\n9M,190M,5\\n10M,20M\\n100M,20M\\n50M,20M"), at(10, 20, ext4), shell("sfdisk -q --delete $disk 5")},
+     "10+20",
+     "dos 5:10+20 6:100+20",
+     Sectors{9 * MiB}},
     // With a table of its own, that one would cut off the partition at 40 MiB.
     {"OneWhoseOldTableHasOneWithoutATypeBehindTheOthers",
      {table("label: dos\\n9M,190M,5\\n10M,20M\\n40M,10M"), at(10, 20, ext4), at(80, 10, luks),
