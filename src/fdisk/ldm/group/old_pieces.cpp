@@ -206,9 +206,8 @@ class OldPieces {
       const auto* fields = volume.as<VolumeFields>();
       const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
       if (!known || !group_.isRedundant(*known) || lackColumns(own_.records, volume)) continue;
-      old.merge(olderPiecesOn(copiedDisksOf(volume, *known), group_, own_, *known));
-      if (isOutdated(volume)) continue;
-      std::set<std::uint64_t> doubted = doubtedPiecesOf(volume, *known);
+      std::set<std::uint64_t> doubted = olderPiecesOn(copiedDisksOf(volume, *known), group_, own_, *known);
+      if (!isOutdated(volume)) doubted.merge(doubtedPiecesOf(volume, *known));
       old.merge(piecesLikeCopy(*known, doubted));
       old.merge(doubted);
     }
@@ -258,8 +257,8 @@ class OldPieces {
            });
   }
 
-  /// What the disk itself has of a mirror, if the group has had a copy of it since, with a half that this database
-  /// calls old. Nothing tells then which of the two was written last.
+  /// What the disk itself has of a mirror, if the group has had a copy of it since, with a half that is old by this
+  /// database. Nothing tells then which of the two was written last.
   std::set<std::uint64_t> piecesLikeCopy(const Vblk& known, const std::set<std::uint64_t>& doubted) const {
     std::set<std::uint64_t> replaced;
     bool isContradicted = false;
