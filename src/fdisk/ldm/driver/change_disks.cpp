@@ -157,7 +157,9 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   const bool hasLostVolumes = changed.records.size() != group->records.size();
   const bool staysAsCopy = cleansUp && !isForgotten && Ldm::leaveToCopy(changed, diskId);
   const auto* record = changed.records.fieldsOf<Ldm::DiskFields>(disk.diskRid);
-  const bool hasForgottenStore = record && record->LogId == 0;  // the other disks have to forget it, too
+  // The other disks have to forget it, too.
+  const bool hasForgottenStore =
+      record && record->LogId != group->records.fieldsOf<Ldm::DiskFields>(disk.diskRid)->LogId;
   if (isForgotten) {
     std::erase_if(changed.disks, [&](const LdmDisk& other) { return other.id == diskId; });
     changed.records = {};

@@ -244,11 +244,11 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   });
 }
 
-static void markHalvesAsOld(LdmDiskGroup& group, std::uint64_t diskRid) {
+static void markPiecesAsOld(LdmDiskGroup& group, std::uint64_t diskRid) {
   for (const Vblk* piece : group.records.childrenOf(*group.records.findRecordByRid(diskRid))) {
     const Vblk* plex = group.records.parentOf(*piece);
     const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
-    if (volume && hasMirrors(group.volumeTypeOf(*volume))) markAsOld(group, *volume, *piece);
+    if (volume && group.isRedundant(*volume)) markAsOld(group, *volume, *piece);
   }
 }
 
@@ -259,9 +259,14 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     if (leaving->diskRid != 0) copy->diskRid = leaving->diskRid;
     // Beside the last store of the disk itself, what the copy got apart from the group would seem to be deleted.
     auto* record = group.records.fieldsOf<DiskFields>(leaving->diskRid);
-    if (record && (copy->past.mayBeNewest || copy->past.hasUnknownVolumes)) record->LogId = 0;
-    // Without that store, the copy's halves of the group's mirrors would seem to be the newest.
-    if (record && copy->past.hasUnknownVolumes && !copy->past.mayBeNewest) markHalvesAsOld(group, leaving->diskRid);
+    if (record && copy->past.mayBeNewest) {
+      record->LogId = 0;
+    } else if (record && copy->past.hasUnknownVolumes) {
+      // As of a disk that stays out (noteMembers in store_marks). What the copy has of mirrors and RAID-5 would seem to
+      // be the newest then.
+      record->LogId = std::max<std::uint64_t>(copy->notedStore, 1) - 1;
+      markPiecesAsOld(group, leaving->diskRid);
+    }
     copy->hasCopy = false;
     if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
     group.disks.erase(leaving);
