@@ -17,6 +17,7 @@
 #include "resizer/ext/checksums.h"
 #include "resizer/ext/features.h"
 #include "resizer/ext/group_descriptor.h"
+#include "resizer/ext/layout.h"
 #include "resizer/ext/superblock.h"
 #include "resizer/file_finder.h"
 #include "resizer/foreign/btrfs_use.h"
@@ -277,12 +278,13 @@ class FilesBySpare {
   /// Where something lies over the descriptors of groups, as a new GPT does, their copies stand in. These are mostly as
   /// old as the volume: they tell where the bitmaps of a group are, but not whether it is in use.
   static void addGroups(const Superblock& spare, Ext::Superblock& super, std::string& start) {
+    if (!Ext::hasPlausibleLayout(super, spare.disk.sectorSize())) return;
     constexpr std::uint64_t mostLost = 1 << 20;  // to whoever clears the start of a disk
     constexpr std::size_t places = offsetof(Ext::GroupDescriptor, freeBlocksLow);
-    const std::uint64_t blockSize = 1024 << super.blockSizeShift.value();
-    const std::uint64_t size = std::max(32u, super.bytesPerDescriptor());
-    const std::uint64_t count = super.blockCount() / super.blocksPerGroup.value() + 1;
-    const std::uint64_t length = std::min(Common::roundUp(count * size, blockSize), mostLost);
+    const Ext::Layout layout(super);
+    const std::uint64_t blockSize = layout.blockSize, size = layout.descriptorSize;
+    // Of meta groups, only the first has its descriptors there.
+    const std::uint64_t length = std::min(std::max(layout.descriptorBlocks, 1u) * blockSize, mostLost);
     const std::uint64_t first = std::max<std::uint64_t>(blockSize, start.size());
     std::string groups = readSectors(spare.disk, first, length);
     const std::string copies = readSectors(spare.disk, spare.place + blockSize, groups.size());

@@ -96,8 +96,7 @@ Step fileIn(std::uint64_t firstMiB) {
 }
 
 /// A file of the ext4 that begins at that sector.
-Step fileAt(std::uint64_t firstMiB, std::uint64_t countMiB, std::uint64_t volumeStart) {
-  constexpr std::uint64_t perBlock = 8;
+Step fileAt(std::uint64_t firstMiB, std::uint64_t countMiB, std::uint64_t volumeStart, std::uint64_t perBlock = 8) {
   const std::string first = std::to_string((firstMiB * MiB - volumeStart) / perBlock);
   return shell("printf 'write /dev/null swap\\nsif swap flags 0\\nsif swap block[0] " + first + "\\nsif swap size " +
                std::to_string(countMiB << 20) + "\\nsetb " + first +
@@ -973,6 +972,13 @@ const Case cases[] = {
      {at(0, 200, ext4), fileAt(40, 50, 0), at(40, 50, ext4), table("label: gpt\\n150M,20M")},
      "40+50",
      "gpt 1:150+20",
+     Sectors{},
+     false},
+    {"ANewFileOfAWholeDiskExt4WithMetaGroups",
+     {at(0, 200, "mke2fs -q -t ext4 -b 1024 -N 400 -O meta_bg,^resize_inode"),
+      shell("debugfs -w -R 'setb 2048 2048' $disk"), fileAt(4, 4, 0, 2), at(4, 4, ext4), table("label: dos\\n150M,20M")},
+     "4+4",
+     "dos 1:150+20",
      Sectors{},
      false},
     {"AnOldImageInAPartitionThatCameAfterAWholeDiskExt4",
