@@ -235,13 +235,14 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t 
   const holder* later = used->partition.get();
   const std::uint64_t first = later ? later->first : host.first + used->raw.start.value();
   if (first < end) return false;
-  // A table for one without a type would break the chain outside the extended partition, and not all tools follow one
-  // that leads backwards.
+  const std::uint64_t oldTable = findOldTableOf(*host.disk, first);
+  // A table for one without a type would break the chain outside the extended partition. Not all tools follow one that
+  // leads backwards, so only a partition that had a table of its own gets that back.
   const Entry* link = host.extendedEntry();
-  const bool leadsOn = link && link->table->first > host.first;
+  const bool leadsOn = link && link->table->first > host.first && oldTable == 0;
   const std::uint64_t limit = leadsOn ? link->table->first : tables_.front()->first + entry_.raw.count.value();
   if (!later && first >= limit) return false;
-  const std::uint64_t place = findPlace(first, end, findOldTableOf(*host.disk, first));
+  const std::uint64_t place = findPlace(first, end, oldTable);
   // A find around one without a type may still come back, and none of its sectors is free.
   if (place == 0 || (!later && !mayHoldTable(*host.disk, place, 0))) return false;
   MbrTableHolder* own = insertAfter(host, place, later ? endOf(*later) : first + used->raw.count.value());

@@ -2071,6 +2071,13 @@ const Case cases[] = {
      "10+20",
      "dos 5:10+20 6:100+20",
      Sectors{9 * MiB}},
+    // Both get theirs here, and the link back with them.
+    {"TwoWhereTheTableOfTheFirstHasTheOtherWithoutATypeBehindTheNextTable",
+     {table("label: dos\\n9M,190M,5\\n10M,20M\\n100M,20M\\n50M,20M"), at(10, 20, ext4), at(100, 20, ext4),
+      shell("sfdisk -q --delete $disk 5; sfdisk -q --part-type $disk 5 0")},
+     "10+20 100+20",
+     "dos 5:10+20 6:100+20",
+     Sectors{9 * MiB, 99 * MiB}},
     // With a table of its own, that one would cut off the partition at 40 MiB.
     {"OneWhoseOldTableHasOneWithoutATypeBehindTheOthers",
      {table("label: dos\\n9M,190M,5\\n10M,20M\\n40M,10M"), at(10, 20, ext4), at(80, 10, luks),
