@@ -87,7 +87,8 @@ std::uint64_t addNewDisk(LdmDiskGroup& group, const NewDiskPlace& place);
 [[nodiscard]] Common::Error removeDiskFromVolumes(LdmDiskGroup& group, std::uint64_t diskRid);
 /// And the disk out of the group. For columns that stay, a missing one takes its place.
 [[nodiscard]] Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid);
-/// Where another disk is an older copy of this one, takes the volumes off the disk that the copy doesn't have.
+/// Where another disk is an older copy of this one, takes the volumes off the disk that the copy doesn't have. Fails
+/// where this one alone has the newest data of a mirror or RAID-5 volume, as removeDiskFromVolumes does.
 [[nodiscard]] Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId);
 /// The volumes stay as they are, and another disk that is a copy of this one takes its place. Where this one is an
 /// older copy, the disk itself is missing from then on. False where neither is so.

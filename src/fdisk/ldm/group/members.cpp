@@ -226,7 +226,16 @@ static auto findCopyOf(auto& disks, const LdmDisk& leaving) {
 Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId) {
   const LdmDisk& leaving = *group.findDiskById(diskId);
   const auto copy = findCopyOf(group.disks, leaving);
-  if (copy == group.disks.end() || leaving.diskRid == 0 || copy->past.lostPieces.empty()) return {};
+  if (copy == group.disks.end() || leaving.diskRid == 0) return {};
+  // Of all others, the copy has only what they were when it was made.
+  if (copy->past.mayBeOlder && group.isWhollyUnderstood) {
+    LdmDiskGroup without = group;
+    for (const LdmVolume& volume : group.volumes()) {
+      Common::Error error = removeDiskFromVolume(without, volume.rid, leaving.diskRid);
+      if (error.failed()) return error;
+    }
+  }
+  if (copy->past.lostPieces.empty()) return {};
   std::set<std::uint64_t> newer;
   for (const std::uint64_t rid : copy->past.lostPieces) {
     if (leaving.past.lostPieces.contains(rid)) continue;  // it is on a third one, which may come back
