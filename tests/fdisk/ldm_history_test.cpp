@@ -401,6 +401,14 @@ TEST_P(HalfOutdatedMirror, KeepsTheDiskWithItsData) {
   EXPECT_TRUE(isThere(mirror));
 }
 
+TEST_P(HalfOutdatedMirror, KeepsTheDiskWithItsDataBesideACopyWithADamagedDatabase) {
+  const std::uint64_t database = disks.read().findDiskById(1)->heads.vblkAreaStart;
+  const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  for (std::uint64_t i = 0; i < 5; ++i) disks.image(copy).setSector(database + i, std::vector<std::byte>(sectorSize));
+  LdmDiskGroup group = disks.read();
+  EXPECT_EQ(removeDiskFromNewerVolumes(group, 1).code(), Fdisk::ErrorCode::ldmVolumeFailed);
+}
+
 TEST_P(HalfOutdatedMirror, StillHasItsOldDataWhenTheNewIsLost) {
   disks.take(1);
   LdmDiskGroup group = disks.read();

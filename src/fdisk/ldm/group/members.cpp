@@ -227,8 +227,9 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   const LdmDisk& leaving = *group.findDiskById(diskId);
   const auto copy = findCopyOf(group.disks, leaving);
   if (copy == group.disks.end() || leaving.diskRid == 0) return {};
-  // Of all others, the copy has only what they were when it was made.
-  if (copy->past.mayBeOlder && group.isWhollyUnderstood) {
+  // Of all others, the copy has only what they were when it was made. What one with a damaged database has, nobody
+  // knows.
+  if ((copy->past.mayBeOlder || !copy->isUsable()) && group.isWhollyUnderstood) {
     LdmDiskGroup without = group;
     for (const LdmVolume& volume : group.volumes()) {
       Common::Error error = removeDiskFromVolume(without, volume.rid, leaving.diskRid);
