@@ -1722,6 +1722,18 @@ TEST_F(GroupWithAPast, LeavesToAnOlderCopyOnlyWhatItHas) {
   for (const Volume& volume : {copied, mirror}) EXPECT_TRUE(isThere(volume)) << volume.rid;
 }
 
+TEST_F(GroupWithAPast, LeavesToTheNewerOfTwoCopies) {
+  makeGroup(2);
+  const std::uint32_t older = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  disks.take(older);
+  const Volume volume = make(LdmVolType::Simple, 300, {1});
+  const std::uint32_t newer = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  CoreBench core({&disks.image(1), &disks.image(2), &disks.image(older), &disks.image(newer)});
+  ASSERT_EQ(core.clear(), 0u);
+  disks.take(1);
+  EXPECT_TRUE(isThere(volume));
+}
+
 TEST_F(GroupWithAPast, KeepsWhatNeitherOfTwoOlderCopiesHas) {
   makeGroup(2);
   for (int i = 0; i < 2; ++i) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);

@@ -218,9 +218,14 @@ Common::Error removeDisk(LdmDiskGroup& group, std::uint64_t diskRid) {
   });
 }
 
+/// Of several, the one that will be the group's.
 static auto findCopyOf(auto& disks, const LdmDisk& leaving) {
-  return std::ranges::find_if(
-      disks, [&](const LdmDisk& disk) { return disk.id != leaving.id && disk.diskGuid == leaving.diskGuid; });
+  auto newest = disks.end();
+  for (auto disk = disks.begin(); disk != disks.end(); ++disk) {
+    const bool isCopy = disk->id != leaving.id && disk->diskGuid == leaving.diskGuid;
+    if (isCopy && (newest == disks.end() || disk->lastStore > newest->lastStore)) newest = disk;
+  }
+  return newest;
 }
 
 Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t diskId) {
