@@ -1734,6 +1734,18 @@ TEST_F(GroupWithAPast, LeavesToTheNewerOfTwoCopies) {
   EXPECT_TRUE(isThere(volume));
 }
 
+TEST_F(GroupWithAPast, LeavesAllToACopyThatLacksASectorOfItsDatabase) {
+  makeGroup(2);
+  const Volume volumes[] = {make(LdmVolType::Simple, 300, {1}), make(LdmVolType::Spanned, 300, {1, 2})};
+  const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  const std::uint64_t records = disks.read().findDiskById(2)->heads.vblkAreaStart + 2;
+  disks.image(copy).setSector(records, std::vector<std::byte>(sectorSize));
+  CoreBench core({&disks.image(1), &disks.image(2), &disks.image(copy)});
+  ASSERT_EQ(core.clear(), 0u);
+  disks.take(1);
+  for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << volume.rid;
+}
+
 TEST_F(GroupWithAPast, KeepsWhatNeitherOfTwoOlderCopiesHas) {
   makeGroup(2);
   for (int i = 0; i < 2; ++i) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);

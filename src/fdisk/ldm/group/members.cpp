@@ -241,7 +241,8 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
       if (error.failed()) return error;
     }
   }
-  if (copy->past.lostPieces.empty()) return {};
+  // One that was made since the last store lacks only damaged records.
+  if (copy->past.lostPieces.empty() || copy->lastStore == leaving.lastStore) return {};
   std::set<std::uint64_t> newer;
   for (const std::uint64_t rid : copy->past.lostPieces) {
     if (leaving.past.lostPieces.contains(rid)) continue;  // it is on a third one, which may come back
