@@ -1099,6 +1099,23 @@ TEST_F(GroupWithAPast, ReadsTheHalfThatWasMadeAnewSinceAReturningDiskKnewItAsOld
   EXPECT_TRUE(firstSectorOf(guid).empty()) << "the other half is older";
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfOfAnOlderCopyThatLacksASectorOfItsDatabase) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const std::uint64_t records = disks.read().findDiskById(1)->heads.vblkAreaStart + 1;
+  const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  keepOnly({1, 3});
+  store(3);
+  writeHalf(mirror, 1);
+  keepOnly({2, 3, copy});
+  for (std::uint64_t i = 0; i < 3; ++i) {
+    const std::vector<std::byte> sound = disks.image(copy).sector(records + i);
+    disks.image(copy).setSector(records + i, std::vector<std::byte>(sectorSize));
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed) << i;
+    disks.image(copy).setSector(records + i, sound);
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   makeGroup(4);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);

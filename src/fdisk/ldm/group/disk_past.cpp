@@ -465,6 +465,9 @@ DiskPast pastOf(const LdmDisk& disk, const Database& own, const LdmDiskGroup& gr
   if (own.ownDisk()) return Comparison(disk, own, group, databases).tell();
   DiskPast past;
   past.mayBeNewest = past.mayHoldMore = true;
+  // The group has had it, or a copy of it, since.
+  const Vblk* known = group.records.findDiskByGuid(disk.diskGuid);
+  past.mayBeOlder = known && known->as<DiskFields>()->LogId > own.vmdb.committedLogId.value();
   return past;
 }
 
