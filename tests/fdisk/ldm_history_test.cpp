@@ -1763,6 +1763,31 @@ TEST_F(GroupWithAPast, LeavesAllToACopyThatLacksASectorOfItsDatabase) {
   for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << volume.rid;
 }
 
+TEST_F(GroupWithAPast, LosesNothingWhereTheCopyOfItsOnlyDiskLacksASectorOfItsDatabase) {
+  makeGroup(1);
+  std::vector<Volume> volumes;
+  for (const std::uint64_t size : {200, 300, 400}) volumes.push_back(make(LdmVolType::Simple, size, {1}));
+  const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  const std::uint64_t first = disks.read().findDiskById(1)->heads.vblkAreaStart;
+  const auto clearBesideDamaged = [&](std::uint64_t lostSector, bool isCopyFirst) {
+    SCOPED_TRACE(testing::Message() << lostSector - first << isCopyFirst);
+    for (const auto& image : disks.images()) image->forgetWrites();
+    disks.image(copy).setSector(lostSector, std::vector<std::byte>(sectorSize));
+    CoreBench core({&disks.image(isCopyFirst ? copy : 1), &disks.image(isCopyFirst ? 1 : copy)});
+    // Without its VMDB, the copy can't get the records.
+    const bool isCleared = lostSector != first;
+    EXPECT_EQ(core.clear(isCopyFirst ? 2 : 1), isCleared ? 0u : Fdisk::ErrorCode::ldmStructureDamaged);
+    disks.take(isCleared ? 1 : copy);
+    for (const Volume& volume : volumes) EXPECT_TRUE(isThere(volume)) << volume.rid;
+    disks.putBack(isCleared ? 1 : copy);
+    for (const auto& image : disks.images()) image->cutAfter(0);
+    disks.image(copy).setSector(lostSector, disks.image(1).sector(lostSector));
+  };
+  for (std::uint64_t lostSector = first; lostSector < first + 4; ++lostSector) {
+    for (const bool isCopyFirst : {false, true}) clearBesideDamaged(lostSector, isCopyFirst);
+  }
+}
+
 TEST_F(GroupWithAPast, KeepsWhatNeitherOfTwoOlderCopiesHas) {
   makeGroup(2);
   for (int i = 0; i < 2; ++i) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);

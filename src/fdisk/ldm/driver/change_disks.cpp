@@ -138,6 +138,15 @@ Common::Error PSLdmDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& 
   });
 }
 
+/// The last one of each that the group knows of.
+static std::vector<std::uint64_t> storesOfDisks(const Ldm::LdmDiskGroup& group) {
+  std::vector<std::uint64_t> stores;
+  for (const Ldm::Vblk& record : group.records) {
+    if (const auto* disk = record.as<Ldm::DiskFields>()) stores.push_back(disk->LogId);
+  }
+  return stores;
+}
+
 void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, const Parameters& parameters) {
   const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   Group* group = computer_.findGroupOfDisk(diskId);
@@ -156,10 +165,8 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   if (cleansUp) throwIfFailed(Ldm::removeDiskFromNewerVolumes(changed, diskId));
   const bool hasLostVolumes = changed.records.size() != group->records.size();
   const bool staysAsCopy = cleansUp && !isForgotten && Ldm::leaveToCopy(changed, diskId);
-  const auto* record = changed.records.fieldsOf<Ldm::DiskFields>(disk.diskRid);
-  // The other disks have to forget it, too.
-  const bool hasForgottenStore =
-      record && record->LogId != group->records.fieldsOf<Ldm::DiskFields>(disk.diskRid)->LogId;
+  // The others have to learn what has become of it.
+  const bool hasNews = storesOfDisks(changed) != storesOfDisks(*group);
   if (isForgotten) {
     std::erase_if(changed.disks, [&](const LdmDisk& other) { return other.id == diskId; });
     changed.records = {};
@@ -175,7 +182,7 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   }
   const bool isThere = disk.diskType != LdmDiskType::Missing;
   if (isReal && isThere) leaving_.push_back(disk);
-  takeOver(*group, std::move(changed), isReal && !isForgotten && (!staysAsCopy || hasLostVolumes || hasForgottenStore));
+  takeOver(*group, std::move(changed), isReal && !isForgotten && (!staysAsCopy || hasLostVolumes || hasNews));
   if (!isThere) return;
   disk.diskType = LdmDiskType::Basic;
   computer_.others.push_back(std::move(disk));

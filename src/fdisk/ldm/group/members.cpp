@@ -232,6 +232,12 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   const LdmDisk& leaving = *group.findDiskById(diskId);
   const auto copy = findCopyOf(group.disks, leaving);
   if (copy == group.disks.end() || leaving.diskRid == 0) return {};
+  const auto knowsVolumes = [&](const LdmDisk& disk) {
+    return disk.id != diskId && disk.diskType == LdmDiskType::Dynamic;
+  };
+  if (!copy->isUsable() && std::ranges::none_of(group.disks, knowsVolumes)) {
+    return ldmError(ErrorCode::ldmStructureDamaged, "Only this disk tells what lies on its copy");
+  }
   // Of all others, the copy has only what they were when it was made. What one with a damaged database has, nobody
   // knows.
   if ((copy->past.mayBeOlder || !copy->isUsable()) && group.isWhollyUnderstood) {
@@ -260,40 +266,74 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   });
 }
 
-static void markPiecesAsOld(LdmDiskGroup& group, std::uint64_t diskRid) {
-  for (const Vblk* piece : group.records.childrenOf(*group.records.findRecordByRid(diskRid))) {
+static void markPiecesAsOld(LdmDiskGroup& group, const std::vector<const Vblk*>& pieces) {
+  for (const Vblk* piece : pieces) {
     const Vblk* plex = group.records.parentOf(*piece);
     const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
     if (volume && group.isRedundant(*volume)) markAsOld(group, *volume, *piece);
   }
 }
 
+/// Pieces of mirrors and RAID-5 volumes that can be made anew from other disks.
+static std::vector<const Vblk*> replaceablePieces(const LdmDiskGroup& group, std::uint64_t diskRid) {
+  std::vector<const Vblk*> pieces = group.records.childrenOf(*group.records.findRecordByRid(diskRid));
+  std::erase_if(pieces, [&](const Vblk* piece) {
+    const Vblk* plex = group.records.parentOf(*piece);
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    if (!volume) return true;
+    if (hasParity(group.volumeTypeOf(*volume))) return !canDoWithout(group, plex->rid, diskRid);
+    return std::ranges::none_of(group.records.childrenOf(*volume), [&](const Vblk* other) {
+      return !usesDisk(group, other->rid, diskRid) && group.lostColumns(*other).empty();
+    });
+  });
+  return pieces;
+}
+
+/// One that is as new as the group's disk.
+static void becomeMember(LdmDiskGroup& group, LdmDisk& copy) {
+  copy.diskType = LdmDiskType::Dynamic;
+  copy.past = {};
+  if (!group.isWhollyUnderstood) return;
+  // Only one of the two was written, and nothing tells which.
+  markPiecesAsOld(group, replaceablePieces(group, copy.diskRid));
+  // Its database may lack records. The next store brings them.
+  group.records.fieldsOf<DiskFields>(copy.diskRid)->LogId = group.takeCommitId();
+}
+
 bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
-  const auto leaving = std::ranges::find(group.disks, diskId, &LdmDisk::id);
-  const auto copy = findCopyOf(group.disks, *leaving);
-  if (copy != group.disks.end()) {
-    if (leaving->diskRid != 0) copy->diskRid = leaving->diskRid;
+  const auto place = std::ranges::find(group.disks, diskId, &LdmDisk::id);
+  const LdmDisk leaving = *place;
+  if (const auto found = findCopyOf(group.disks, leaving); found != group.disks.end()) {
+    const std::uint32_t copyId = found->id;
+    group.disks.erase(place);
+    LdmDisk& copy = *std::ranges::find(group.disks, copyId, &LdmDisk::id);
+    if (leaving.diskRid != 0) copy.diskRid = leaving.diskRid;
+    copy.hasCopy = false;
+    if (group.primaryDisk == diskId) group.primaryDisk = copyId;
+
+    const bool isOfMember = leaving.diskType == LdmDiskType::Dynamic || copy.diskType == LdmDiskType::Dynamic;
+    if (isOfMember && copy.isUsable() && copy.lastStore == leaving.lastStore) {
+      becomeMember(group, copy);
+      return true;
+    }
     // Beside the last store of the disk itself, what the copy got apart from the group would seem to be deleted.
-    auto* record = group.records.fieldsOf<DiskFields>(leaving->diskRid);
-    if (record && copy->past.mayBeNewest) {
+    auto* record = group.records.fieldsOf<DiskFields>(leaving.diskRid);
+    if (record && copy.past.mayBeNewest) {
       record->LogId = 0;
-    } else if (record && copy->past.hasUnknownVolumes) {
+    } else if (record && copy.past.hasUnknownVolumes) {
       // As of a disk that stays out (noteMembers in store_marks). What the copy has of mirrors and RAID-5 would seem to
       // be the newest then.
-      record->LogId = std::max<std::uint64_t>(copy->notedStore, 1) - 1;
-      markPiecesAsOld(group, leaving->diskRid);
+      record->LogId = std::max<std::uint64_t>(copy.notedStore, 1) - 1;
+      markPiecesAsOld(group, group.records.childrenOf(*group.records.findRecordByRid(leaving.diskRid)));
     }
-    copy->hasCopy = false;
-    if (group.primaryDisk == diskId) group.primaryDisk = copy->id;
-    group.disks.erase(leaving);
     return true;
   }
   // Of an older copy, the disk itself may come back.
-  if (leaving->diskRid == 0 || !leaving->past.wasReplaced) return false;
+  if (leaving.diskRid == 0 || !leaving.past.wasReplaced) return false;
   // One that was used since may yet be the disk itself, with data that the others need.
   LdmDiskGroup without = group;
-  if (leaving->past.mayBeNewest && removeDisk(without, leaving->diskRid).failed()) return false;
-  becomeMissing(group, *leaving);
+  if (leaving.past.mayBeNewest && removeDisk(without, leaving.diskRid).failed()) return false;
+  becomeMissing(group, *place);
   return true;
 }
 
