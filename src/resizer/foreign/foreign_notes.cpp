@@ -296,6 +296,11 @@ class FilesBySpare {
     }
     start.resize(first);
     start += groups;
+    // A GPT may lie over the first bitmaps, too, which end where the first inodes begin. These tell just as well which
+    // blocks have files.
+    const auto firstGroup = Common::ByteView(std::as_bytes(std::span(groups))).at<Ext::GroupDescriptor>(0);
+    const std::uint64_t inodes = firstGroup->inodeTableLow.value() * blockSize;
+    if (inodes > start.size() && inodes <= mostLost) start.resize(inodes, '\xFF');
   }
 
   RepairedDisk disk_;
