@@ -14,6 +14,9 @@
 #include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/read_sectors.h"
 #include "resizer/foreign/repaired_disk.h"
+#include "resizer/framework/entry.h"
+#include "resizer/recognition.h"
+#include "resizer/reiserfs/layout.h"
 
 namespace resizer {
 
@@ -141,10 +144,49 @@ std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
                                  }};
 }
 
+/// When the root folder was last used, with which the first leaf of the tree begins; 0 where that is lost.
+std::uint64_t readReiserFolderUse(Fdisk::SimpleDisk& disk) {
+  using namespace Reiser;
+  const std::string start = readSectors(disk, Superblock::place, blockSize);
+  if (start.empty()) return 0;
+  const auto super = *viewOf(start).at<Superblock>(0);
+  std::uint64_t block = super.rootBlock.value();
+  for (unsigned level = super.treeHeight.value() - 1u; level >= NodeHead::leaf; --level) {
+    const std::string node = readSectors(disk, block * super.blockSize.value(), super.blockSize.value());
+    const auto head = viewOf(node).at<NodeHead>(0);
+    if (!head || head->level.value() != level) return 0;
+    if (level == NodeHead::leaf) {
+      const auto first = viewOf(node).at<ItemHead>(sizeof(NodeHead));
+      const auto folder = viewOf(node).at<StatData>(first->place.value());
+      if (!folder || first->isOld() || !first->isStatData()) return 0;
+      return std::max({folder->accessTime.value(), folder->modificationTime.value(), folder->changeTime.value()});
+    }
+    const auto child = viewOf(node).at<Child>(sizeof(NodeHead) + head->count.value() * sizeof(Key));
+    if (!child) return 0;
+    block = child->block.value();
+  }
+  return 0;
+}
+
+/// It keeps its superblock. What came after it has mostly written over a bitmap, for these lie all over the disk.
+std::optional<VolumeWithoutSuperblock> findReiserFs(Fdisk::SimpleDisk& disk) {
+  GenericPartitionInfo whole, volume;
+  whole.drive = &disk;
+  whole.size = disk.lastSector() + 1;
+  whole.type = FSType::reiserFs;
+  const auto used = std::make_shared<Bitmap>();
+  if (runEntry([&] { RecogniseFileSystem(whole, volume)->GetBitmap(*used); }).failed()) return std::nullopt;
+  const std::uint64_t lastUse = readReiserFolderUse(disk), perBlock = volume.sectorsPerBlock;
+  if (lastUse == 0) return std::nullopt;
+  return VolumeWithoutSuperblock{"reiserfs", volume.fileSystemSize, lastUse, [=](std::uint64_t sector) {
+                                   return FilePlace::ofSector(used->test(sector / perBlock));
+                                 }};
+}
+
 }  // namespace
 
 std::optional<VolumeWithoutSuperblock> findVolumeWithoutSuperblock(Fdisk::SimpleDisk& disk) {
-  for (const auto find : {findF2fs, findLvm, findBtrfs}) {
+  for (const auto find : {findF2fs, findLvm, findBtrfs, findReiserFs}) {
     if (const auto volume = find(disk)) return volume;
   }
   return std::nullopt;

@@ -1,5 +1,5 @@
-// An F2FS or LVM that has had the whole disk and lost the disk's first 4 KiB, or a Btrfs that has lost the first MiB.
-// What it keeps behind them still tells of it.
+// An F2FS, LVM or ReiserFS that has had the whole disk and lost the disk's first 4 KiB, or a Btrfs that has lost the
+// first MiB. What it keeps behind them still tells of it.
 #pragma once
 
 #include <cstdint>
@@ -15,7 +15,7 @@ struct VolumeWithoutSuperblock {
   std::string signature;  // libblkid's name
   std::uint64_t length;   // in sectors
   std::uint64_t lastUse;  // in seconds since 1970
-  FindFile findFileAt;    // only of an LVM
+  FindFile findFileAt;    // only of an LVM or ReiserFS
 };
 
 /// Nothing for an F2FS without its root folder, nor for an LVM without volumes.

@@ -128,6 +128,14 @@ Step fileInExFat(std::uint64_t first, std::uint64_t time = std::time(nullptr)) {
   };
 }
 
+/// A file of the ReiserFS that has the whole disk, as far as its bitmap tells: only a kernel makes real ones.
+Step fileInReiserFs(std::uint64_t firstMiB, std::uint64_t countMiB) {
+  constexpr std::uint64_t bitmap = 17 * 4096, bytesPerMiB = 32;
+  return shell("head -c " + std::to_string(countMiB * bytesPerMiB) +
+               " /dev/zero | tr '\\0' '\\377' | dd of=$disk bs=1 conv=notrunc seek=" +
+               std::to_string(bitmap + firstMiB * bytesPerMiB));
+}
+
 /// As if the ext4 that begins there had last been used then, in seconds since 1970.
 Step lastUsed(std::uint64_t firstMiB, std::uint64_t time) {
   return shell("E2FSPROGS_FAKE_TIME=" + std::to_string(time) +
@@ -993,6 +1001,17 @@ const Case cases[] = {
       table("label: dos\\n150M,20M")},
      "40+50",
      "dos 1:150+20 2:40+50"},
+    {"AFileOfAWholeDiskReiserFsThatGotAPartition",
+     {at(0, 200, reiserFs), fileInReiserFs(40, 50), at(40, 50, oldExt4), lastUsed(40, 4000000000),
+      table("label: dos\\n150M,20M")},
+     "40+50",
+     "dos 1:150+20",
+     Sectors{},
+     false},
+    {"AnOldImageOverABitmapOfAWholeDiskReiserFs",
+     {at(0, 200, reiserFs), zeroed(128 * MiB, 8), at(40, 100, oldExt4), table("label: dos\\n150M,20M")},
+     "40+100",
+     "dos 1:150+20 2:40+100"},
     {"AnOlderExt4UnderAWholeDiskExFat",
      {at(40, 50, oldExt4), at(0, 200, exFat), fileInExFat(0), zeroed(0, 1), emptyTable},
      "40+50",
