@@ -58,11 +58,6 @@ unsigned countPartitions(const MbrTableHolder& table) {
       std::ranges::count_if(table.getEntries(), [](const Entry& entry) { return entry.partition != nullptr; }));
 }
 
-/// The one that an entry of the MBR leads to.
-const MbrTableHolder& firstTableOf(const MbrTableHolder& table) {
-  return table.parent->isRootTable() ? table : firstTableOf(static_cast<const MbrTableHolder&>(*table.parent));
-}
-
 /// Entries count from their table. One that lost its type is still found by its place, and garbage would turn into a
 /// partition at another. Before its table neither can be.
 void keepOtherEntries(MbrTableHolder& table, std::uint64_t oldFirst) {
@@ -337,6 +332,10 @@ bool isNewAndEmpty(const MbrTableHolder& extended) {
 }
 
 }  // namespace
+
+const MbrTableHolder& firstTableOf(const MbrTableHolder& table) {
+  return table.parent->isRootTable() ? table : firstTableOf(static_cast<const MbrTableHolder&>(*table.parent));
+}
 
 LogicalSlot addLogicalSlot(MbrTableHolder& root, std::uint64_t start, std::uint64_t tableStart, std::uint64_t length) {
   const std::uint64_t end = start + length;

@@ -6,6 +6,9 @@
 /// The last sector that entries of an MBR reach.
 inline constexpr std::uint64_t mbrLimit = 0xFFFFFFFF;
 
+/// The one of an extended table's chain that an entry of the MBR leads to. Links count from there.
+const MbrTableHolder& firstTableOf(const MbrTableHolder& table);
+
 /// The entry for a new logical partition, in a table that is linked where the partition's place demands: the system
 /// numbers logical partitions by the chain. The extended partition is made or grown upwards if need be. Null when there
 /// is no room; nothing has changed then.

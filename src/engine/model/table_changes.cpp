@@ -185,11 +185,10 @@ void TablePartitionHolder::takeIdentity(const GptIdentity& identity) {
 static Error resizeLogical(const holder& partition, std::uint64_t end) {
   auto& table = static_cast<MbrTableHolder&>(*partition.parent);
   auto& previous = static_cast<MbrTableHolder&>(*table.parent);
-  const MbrTableHolder* first = &table;
-  while (!first->parent->isRootTable()) first = static_cast<const MbrTableHolder*>(first->parent);
-  const auto& extended = static_cast<const MbrTableHolder*>(first->parent)->getEntries()[first->entryIndex].raw;
-  if (end > first->first + extended.count.value()) return Fdisk::tableError(ErrorCode::placeTaken);
-  if (&table == first) return {};
+  const MbrTableHolder& first = firstTableOf(table);
+  const auto& extended = static_cast<const MbrTableHolder*>(first.parent)->getEntries()[first.entryIndex].raw;
+  if (end > first.first + extended.count.value()) return Fdisk::tableError(ErrorCode::placeTaken);
+  if (&table == &first) return {};
   // The entry that leads to a table covers its partitions, too.
   std::uint64_t linkEnd = end;
   for (const MbrTableHolder::Entry& other : table.getEntries()) {
@@ -198,7 +197,7 @@ static Error resizeLogical(const holder& partition, std::uint64_t end) {
   }
   linkEnd = endOfLink(table, linkEnd);
   if (partition.entryIndex >= 2 && linkEnd < end) return Fdisk::tableError(ErrorCode::placeTaken);
-  previous.getEntries()[table.entryIndex].raw.place(table.first, linkEnd - table.first, first->first,
+  previous.getEntries()[table.entryIndex].raw.place(table.first, linkEnd - table.first, first.first,
                                                     table.disk->geometry());
   previous.markChanged();
   return {};

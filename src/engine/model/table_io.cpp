@@ -9,6 +9,7 @@
 #include "engine/model/gpt_copies.h"
 #include "engine/model/holders.h"
 #include "engine/model/layout.h"
+#include "engine/model/logical_partitions.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/remains.h"
 #include "fdisk/kept_write.h"
@@ -169,15 +170,24 @@ bool mayBeInUse(stddisk& disk, const MbrEntry& entry, std::uint64_t tableSector)
   return !isExtended;
 }
 
+/// Whether the entry was a link, and nothing else may lead to the tables of logical partitions that aren't put back.
+static bool leadsToForeign(const MbrTableHolder& table, const MbrEntry& entry) {
+  if (table.isRootTable()) return false;
+  // Links count from the first table. Read as a partition, this one may itself be among the foreign volumes.
+  const std::uint64_t base = firstTableOf(table).first, start = entry.start.value();
+  return !mayBeInUse(*table.disk, entry, base) &&
+         std::ranges::any_of(table.disk->lostVolumes, [&](const LostVolume& volume) {
+           return volume.isForeign() && volume.first > base + start && volume.first != table.first + start;
+         });
+}
+
 bool givesWay(const MbrTableHolder& table, const MbrTableHolder::Entry& entry, std::uint64_t first,
               std::uint64_t count) {
   const std::uint64_t start = table.first + entry.raw.start.value();
   if (!entry.lostItsType() || !rangesOverlap(start, entry.raw.count.value(), first, count)) return false;
   if (start == first) return true;
-  if (mayBeInUse(*table.disk, entry.raw, table.first)) return isBlank(*table.disk, start);
-  // Nothing else may lead to the tables of logical partitions that aren't put back.
-  const auto mayLeadTo = [&](const LostVolume& volume) { return volume.isForeign() && volume.first > start; };
-  return table.isRootTable() || std::ranges::none_of(table.disk->lostVolumes, mayLeadTo);
+  return !leadsToForeign(table, entry.raw) &&
+         (!mayBeInUse(*table.disk, entry.raw, table.first) || isBlank(*table.disk, start));
 }
 
 std::optional<unsigned> findDeletedEntry(const MbrTableHolder& table, std::uint64_t first, std::uint64_t count) {

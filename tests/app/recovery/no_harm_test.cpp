@@ -2091,6 +2091,22 @@ const Case cases[] = {
      "40+20 LUKS:70+129",
      "dos 5:40+20 6:39+21",
      Sectors{9 * MiB}},
+    // Links count from 9 MiB in every table. As a partition, this one seems to be at 69 MiB.
+    {"OneBehindALogicalLuksWhoseLaterLinkLostItsType",
+     {table("label: dos\\n9M,190M,5\\n10M,19M\\n30M,19M\\n50M,19M\\n70M,19M"), at(50, 19, luks), at(70, 19, ext4),
+      shell("dd if=/dev/zero of=$disk bs=1 count=21 seek=$(((29 << 20) + 446)) conv=notrunc")},
+     "70+19 LUKS:50+19",
+     "dos 5:10+19 6:69+20 7:70+19",
+     Sectors{29 * MiB, 69 * MiB}},
+    // As a partition, it seems to be an empty one at 27 MiB. The find isn't where its old table says.
+    {"OneInFrontOfALogicalLuksBehindALaterLinkThatLostItsType",
+     {table("label: dos\\n9M,190M,5\\n10M,3M\\n14M,9M\\n24M,9M\\n34M,20M"), volume(24 * MiB + 1, 8 * MiB, ext4),
+      at(34, 20, luks), shell("dd if=/dev/zero of=$disk bs=1 count=1 seek=$(((13 << 20) + 466)) conv=notrunc")},
+     "24+8(unusual) LUKS:34+165",
+     "dos 5:10+3 6:14+9 7:27+10 8:24+8",
+     Sectors{13 * MiB, 24 * MiB},
+     false,
+     {24}},
     // It gets its old number. partx doesn't follow the link back to 50 MiB, which was there before.
     {"OneWhoseOldTableHasOneBehindTheNextTable",
      {table("label: dos\\n9M,190M,5\\n10M,20M\\n100M,20M\\n50M,20M"), at(10, 20, ext4), shell("sfdisk -q --delete $disk 5")},
