@@ -60,13 +60,11 @@ bool growsLast(const Tables& before, const Tables& after) {
   return isSame && endOfExtended(after) > endOfExtended(before) && !goesFirst(before, after);
 }
 
-enum class SpareRoom { behindTables, anywhere };
-
-/// What tables and partitions take, before or after. Sectors are handed out from what they leave.
+/// What tables and partitions take, before or after, and what may belong to a volume that nothing names: a power cut
+/// would leave a stand-in in it. Sectors are handed out from what is left.
 class SpareSectors {
  public:
-  SpareSectors(const Tables& before, const Tables& after, const Foreign& foreign, SpareRoom room)
-      : taken_(foreign.begin(), foreign.end()) {
+  SpareSectors(const Tables& before, const Tables& after, const Foreign& foreign) {
     std::set<std::uint64_t> sectors;
     for (const Tables* tables : {&before, &after}) {
       std::vector<ExtendedTable> all = seenChainOf(*tables);
@@ -80,14 +78,17 @@ class SpareSectors {
         }
       }
     }
-    // Old programs begin a partition one track behind its table, newer ones 1 MiB. Farther on, there may be a volume
-    // that nothing names, and a power cut would leave a stand-in in it.
-    constexpr std::uint64_t usualRoom = 63;  // a track
+    // Old programs begin a partition one track behind its table, newer ones 1 MiB. Farther on, there may be such a
+    // volume, but none fits between a partition and a table that lies less than 1 MiB behind it.
+    constexpr std::uint64_t track = 63, smallestVolume = 2048;
     std::uint64_t next = UINT64_MAX;
     for (auto sector = sectors.rbegin(); sector != sectors.rend(); next = *sector++) {
+      std::uint64_t used = 0;
+      for (const auto& [first, end] : taken_) used = first < next ? std::max(used, end) : used;
+      taken_.emplace(*sector + track, next - used < smallestVolume ? used : next);
       taken_.emplace(*sector, *sector + 1);
-      if (room == SpareRoom::behindTables && *sector + usualRoom < next) taken_.emplace(*sector + usualRoom, next);
     }
+    taken_.insert(foreign.begin(), foreign.end());
   }
 
   /// The last that lies between the two. A table is best right in front of its partition: should it stay there, no
@@ -489,19 +490,11 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
                              const auto old = before.find(step.sector);
                              return step.sector != 0 && old != before.end() && !hasSameEntries(old->second, step.table);
                            });
-  // Where nothing but partitions without a type gets new entries, the tables can change in place. A power cut may leave
-  // those listed twice then, which harms less than a stand-in in a volume that nothing names.
-  const std::vector<Partition> left = placesLeft(before, after);
-  const bool getTypesBack = gone == Gone::moved && !left.empty() &&
-                            std::ranges::all_of(left, [](const Partition& old) { return std::get<2>(old) == 0; });
+  const SpareSectors spare(before, after, foreign);
   std::vector<std::optional<WritePlan>> plans;
   if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
   for (const Links links : {Links::forwards, Links::anywhere}) {
-    for (const SpareRoom room : {SpareRoom::behindTables, SpareRoom::anywhere}) {
-      if (getTypesBack && room == SpareRoom::anywhere) continue;
-      const SpareSectors spare(before, after, foreign, room);
-      std::ranges::move(plansThrough(spare, before, after, links, geometry), std::back_inserter(plans));
-    }
+    std::ranges::move(plansThrough(spare, before, after, links, geometry), std::back_inserter(plans));
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
   // What was written over its own old place has nothing there to keep.
