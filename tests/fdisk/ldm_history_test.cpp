@@ -82,6 +82,13 @@ class GroupWithAPast : public testing::Test {
     });
   }
 
+  /// Of the disk with this piece, from before the volume was last written.
+  void addOlderCopy(const Fdisk::LdmExtentEntry& piece) {
+    const DiskImage& disk = disks.image(piece.diskId);
+    const std::uint32_t copy = disks.addCopy(disk.path(), disk.lastSector() + 1);
+    disks.image(copy).setSector(piece.start, std::vector<std::byte>(sectorSize));
+  }
+
   /// All others are away from here on.
   void keepOnly(const std::vector<std::uint32_t>& ids) {
     for (std::uint32_t id = 1; id <= disks.images().size(); ++id) disks.take(id);
@@ -1785,6 +1792,19 @@ TEST_F(GroupWithAPast, LosesNothingWhereTheCopyOfItsOnlyDiskLacksASectorOfItsDat
   };
   for (std::uint64_t lostSector = first; lostSector < first + 4; ++lostSector) {
     for (const bool isCopyFirst : {false, true}) clearBesideDamaged(lostSector, isCopyFirst);
+  }
+}
+
+TEST_F(GroupWithAPast, LosesNothingNewWhereTheOlderCopiesOfAllDisksAreCleared) {
+  for (const LdmVolType type : {LdmVolType::Spanned, LdmVolType::Mirrored}) {
+    SCOPED_TRACE(static_cast<int>(type));
+    makeGroup(2);
+    const Volume volume = make(type, 300, {1, 2});
+    for (const Fdisk::LdmExtentEntry& piece : piecesOf(volume)) addOlderCopy(piece);
+    CoreBench core({&disks.image(3), &disks.image(4), &disks.image(1), &disks.image(2)});
+    for (const std::uint32_t id : {1, 2}) EXPECT_EQ(core.clear(id), 0u);
+    keepOnly({1, 2});
+    EXPECT_TRUE(isThere(volume));
   }
 }
 

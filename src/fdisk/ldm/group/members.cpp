@@ -293,7 +293,8 @@ static std::vector<const Vblk*> replaceablePieces(const LdmDiskGroup& group, std
 static void becomeMember(LdmDiskGroup& group, LdmDisk& copy) {
   copy.diskType = LdmDiskType::Dynamic;
   copy.past = {};
-  if (!group.isWhollyUnderstood) return;
+  // Where other disks have copies, too, a store would choose between those.
+  if (group.checkChangeable().failed()) return;
   // Only one of the two was written, and nothing tells which.
   markPiecesAsOld(group, replaceablePieces(group, copy.diskRid));
   // Its database may lack records. The next store brings them.
