@@ -1808,6 +1808,26 @@ TEST_F(GroupWithAPast, LosesNothingNewWhereTheOlderCopiesOfAllDisksAreCleared) {
   }
 }
 
+TEST_F(GroupWithAPast, ChoosesNoneOfTheOtherCopiesWhereOneOfThreeIsCleared) {
+  makeGroup(2);
+  const Volume volume = make(LdmVolType::Spanned, 300, {1, 2});
+  for (int i = 0; i < 2; ++i) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  CoreBench core({&disks.image(1), &disks.image(2), &disks.image(3), &disks.image(4)});
+  ASSERT_EQ(core.clear(), 0u);
+  disks.take(1);
+  EXPECT_EQ(stateOf(volume), LdmVolumeState::FailedRedundancy) << "it is only read";
+}
+
+TEST_F(GroupWithAPast, CallsNothingOldOnAMissingDiskWhereAnotherIsClearedBesideItsCopy) {
+  makeGroup(2);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  CoreBench core({&disks.image(1), &disks.image(3)});
+  ASSERT_EQ(core.clear(), 0u);
+  disks.take(1);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, KeepsWhatNeitherOfTwoOlderCopiesHas) {
   makeGroup(2);
   for (int i = 0; i < 2; ++i) disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);

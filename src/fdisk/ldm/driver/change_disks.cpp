@@ -147,6 +147,13 @@ static std::vector<std::uint64_t> storesOfDisks(const Ldm::LdmDiskGroup& group) 
   return stores;
 }
 
+/// Whether its disks know all of it by themselves. A copy may lack a sector of the database.
+static bool haveAllRecords(Ldm::LdmDiskGroup group, const DM::SectorDisks& disks) {
+  const std::size_t known = group.records.size();
+  Ldm::scanDiskGroup(group, disks);
+  return group.records.size() == known;
+}
+
 void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, const Parameters& parameters) {
   const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
   Group* group = computer_.findGroupOfDisk(diskId);
@@ -166,7 +173,8 @@ void PSLdmDriver::releaseDisk(std::uint32_t diskId, PSDriverFactory& factory, co
   const bool hasLostVolumes = changed.records.size() != group->records.size();
   const bool staysAsCopy = cleansUp && !isForgotten && Ldm::leaveToCopy(changed, diskId);
   // The others have to learn what has become of it.
-  const bool hasNews = storesOfDisks(changed) != storesOfDisks(*group);
+  const bool hasNews = staysAsCopy && (storesOfDisks(changed) != storesOfDisks(*group) ||
+                                       (changed.isWhollyUnderstood && !haveAllRecords(changed, sectorDisks_)));
   if (isForgotten) {
     std::erase_if(changed.disks, [&](const LdmDisk& other) { return other.id == diskId; });
     changed.records = {};

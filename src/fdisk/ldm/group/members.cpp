@@ -293,11 +293,11 @@ static std::vector<const Vblk*> replaceablePieces(const LdmDiskGroup& group, std
 static void becomeMember(LdmDiskGroup& group, LdmDisk& copy) {
   copy.diskType = LdmDiskType::Dynamic;
   copy.past = {};
-  // Where other disks have copies, too, a store would choose between those.
-  if (group.checkChangeable().failed()) return;
+  // A store calls old what missing disks have. Where other disks have copies, too, it would choose between those.
+  const std::vector<const Vblk*> pieces = replaceablePieces(group, copy.diskRid);
+  if (pieces.empty() || group.checkChangeable().failed()) return;
   // Only one of the two was written, and nothing tells which.
-  markPiecesAsOld(group, replaceablePieces(group, copy.diskRid));
-  // Its database may lack records. The next store brings them.
+  markPiecesAsOld(group, pieces);
   group.records.fieldsOf<DiskFields>(copy.diskRid)->LogId = group.takeCommitId();
 }
 
@@ -315,6 +315,8 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     const bool isOfMember = leaving.diskType == LdmDiskType::Dynamic || copy.diskType == LdmDiskType::Dynamic;
     if (isOfMember && copy.isUsable() && copy.lastStore == leaving.lastStore) {
       becomeMember(group, copy);
+      const auto third = findCopyOf(group.disks, copy);
+      copy.hasCopy = third != group.disks.end() && third->lastStore == copy.lastStore;
       return true;
     }
     // Beside the last store of the disk itself, what the copy got apart from the group would seem to be deleted.
