@@ -1818,6 +1818,17 @@ TEST_F(GroupWithAPast, ChoosesNoneOfTheOtherCopiesWhereOneOfThreeIsCleared) {
   EXPECT_EQ(stateOf(volume), LdmVolumeState::FailedRedundancy) << "it is only read";
 }
 
+TEST_F(GroupWithAPast, ReadsNoOldHalfOfAMirrorOnceItsDiskWithADamagedDatabaseWasCleared) {
+  makeGroup(2);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  addOlderCopy(piecesOf(mirror).front());
+  disks.image(1).setSector(disks.read().findDiskById(2)->heads.vblkAreaStart, std::vector<std::byte>(sectorSize));
+  CoreBench core({&disks.image(1), &disks.image(2), &disks.image(3)});
+  ASSERT_EQ(core.clear(), 0u);
+  disks.take(1);
+  EXPECT_TRUE(isThere(mirror));
+}
+
 TEST_F(GroupWithAPast, CallsNothingOldOnAMissingDiskWhereAnotherIsClearedBesideItsCopy) {
   makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

@@ -313,7 +313,9 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     if (group.primaryDisk == diskId) group.primaryDisk = copyId;
 
     const bool isOfMember = leaving.diskType == LdmDiskType::Dynamic || copy.diskType == LdmDiskType::Dynamic;
-    if (isOfMember && copy.isUsable() && copy.lastStore == leaving.lastStore) {
+    // What a damaged database was last written with, nobody knows.
+    const bool isAsNew = copy.lastStore == leaving.lastStore || leaving.dbState == LdmDbState::Invalid;
+    if (isOfMember && copy.isUsable() && isAsNew) {
       becomeMember(group, copy);
       const auto third = findCopyOf(group.disks, copy);
       copy.hasCopy = third != group.disks.end() && third->lastStore == copy.lastStore;
