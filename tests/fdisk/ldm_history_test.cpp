@@ -1123,6 +1123,26 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfAnOlderCopyThatLacksASectorOfItsDatabase) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsNoHalfBesideADiskThatWasUsedApartAndLacksASectorOfItsDatabase) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const std::uint64_t records = disks.read().findDiskById(1)->heads.vblkAreaStart + 1;
+  for (const bool isUsed : {false, true}) {
+    keepOnly({1});
+    if (isUsed) store(1);
+    if (isUsed) writeHalf(mirror, 1);
+    keepOnly({2, 3});
+    store(3);
+    disks.putBack(1);
+    for (std::uint64_t i = 0; i < 3; ++i) {
+      const std::vector<std::byte> sound = disks.image(1).sector(records + i);
+      disks.image(1).setSector(records + i, std::vector<std::byte>(sectorSize));
+      EXPECT_EQ(stateOf(mirror), isUsed ? LdmVolumeState::Failed : LdmVolumeState::FailedRedundancy) << i;
+      disks.image(1).setSector(records + i, sound);
+    }
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   makeGroup(4);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);

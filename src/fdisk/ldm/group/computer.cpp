@@ -316,6 +316,23 @@ void addUnknownPartners(LdmDiskGroup& group) {
   }
 }
 
+/// Halves of mirrors on other disks, where a damaged database may no longer call them old. Its disk was used apart
+/// since the group last had it.
+std::set<std::uint64_t> halvesBesideDamaged(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own) {
+  std::set<std::uint64_t> found;
+  const Vblk* known = group.records.findRecordByRid(disk.diskRid);
+  if (own.isWhollyUnderstood || own.vmdb.committedLogId.value() <= known->as<DiskFields>()->LogId) return found;
+  for (const Vblk* piece : group.records.childrenOf(*known)) {
+    const Vblk* plex = group.records.parentOf(*piece);
+    const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
+    if (!volume || !hasMirrors(group.volumeTypeOf(*volume))) continue;
+    for (const Vblk* other : group.records.piecesOf(*volume)) {
+      if (other->as<SubdiskFields>()->PlexRID != plex->rid) found.insert(other->rid);
+    }
+  }
+  return found;
+}
+
 void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   const auto forEach = [&](auto&& work) {
     for (const Copy& copy : copies) {
@@ -340,7 +357,9 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   }
   std::set<std::uint64_t> old;
   forEach([&](LdmDisk& disk, const Database& own) {
-    if (disk.diskRid != 0 && disk.past.mayBeNewest) old.merge(oldPiecesBy(group, own, databases));
+    if (disk.diskRid == 0 || !disk.past.mayBeNewest) return;
+    old.merge(oldPiecesBy(group, own, databases));
+    old.merge(halvesBesideDamaged(group, disk, own));
   });
   const Records stored = group.records;
   markAsOld(group, old);

@@ -313,8 +313,9 @@ bool leaveToCopy(LdmDiskGroup& group, std::uint32_t diskId) {
     if (group.primaryDisk == diskId) group.primaryDisk = copyId;
 
     const bool isOfMember = leaving.diskType == LdmDiskType::Dynamic || copy.diskType == LdmDiskType::Dynamic;
-    // What a damaged database was last written with, nobody knows.
-    const bool isAsNew = copy.lastStore == leaving.lastStore || leaving.dbState == LdmDbState::Invalid;
+    // A damaged database doesn't tell which store was its last.
+    const bool isDamaged = leaving.dbState == LdmDbState::Invalid;
+    const bool isAsNew = copy.lastStore == (isDamaged ? group.dbTimestamp : leaving.lastStore);
     if (isOfMember && copy.isUsable() && isAsNew) {
       becomeMember(group, copy);
       const auto third = findCopyOf(group.disks, copy);
