@@ -150,7 +150,7 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
     bool isOverwritten = false;
     std::optional<Mbr::WritePlan> detour;
     if (c.renewed.empty() && Mbr::needsDetour(before, after)) {
-      detour = Mbr::planWrites(before, after, {}, Mbr::Gone::moved);
+      detour = Mbr::planWrites(before, after, disk, Mbr::Gone::moved);
     }
     const bool isOverItself = c.renewed.empty() && c.moved.first < c.result.first + c.result.second &&
                               c.result.first < c.moved.first + c.moved.second;
@@ -174,7 +174,14 @@ TEST(MbrWritesInPlace, CostNoEntryAtAnyPowerCut) {
 TEST(MbrStandIns, FindTheLastFreeSectorInFrontOfEachTable) {
   const Mbr::Tables before = makeTables({{64, {65, 5}}, {71, {72, 2500}}}),
                     after = makeTables({{64, {65, 3}}, {71, {72, 2500}}, {2573, {2574, 9}}});
-  EXPECT_TRUE(Mbr::planWrites(before, after, {}));
+  EXPECT_TRUE(Mbr::planWrites(before, after, MemoryDisk(extendedEnd)));
+}
+
+TEST(MbrStandIns, LieWhereNoVolumeFits) {
+  const Mbr::Tables before = makeTables({{64, {65, 99}}, {464, {465, 2000}}}),
+                    after = makeTables({{64, {65, 90}}, {464, {465, 2000}}, {2465, {2466, 9}}});
+  EXPECT_TRUE(Mbr::planWrites(before, after, MemoryDisk(extendedEnd)));
+  EXPECT_FALSE(Mbr::planWrites(before, after, MemoryDisk(extendedEnd, 4096))) << "there, it is over 1 MiB";
 }
 
 TEST(MbrStandIns, LieInNoForeignVolumeWhereOtherSectorsAreFree) {
@@ -183,7 +190,8 @@ TEST(MbrStandIns, LieInNoForeignVolumeWhereOtherSectorsAreFree) {
   const auto borrowed = [&](const Mbr::Foreign& foreign) {
     std::vector<std::uint64_t> sectors;
     for (const Format::ExtendedTable& step :
-         Mbr::planWrites(before, after, {}, Mbr::Gone::moved, foreign).value_or(Mbr::WritePlan())) {
+         Mbr::planWrites(before, after, MemoryDisk(extendedEnd), Mbr::Gone::moved, foreign)
+             .value_or(Mbr::WritePlan())) {
       if (!before.contains(step.sector) && !after.contains(step.sector)) sectors.push_back(step.sector);
     }
     return sectors;

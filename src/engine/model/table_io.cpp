@@ -426,7 +426,7 @@ static Error replaceTablesInUse(stddisk& disk, const std::vector<MbrTableHolder*
     Fdisk::Mbr::Foreign foreign;
     for (const LostVolume& lost : disk.lostVolumes) foreign.emplace_back(lost.first, lost.end());
     for (const VolumeExtent& used : disk.usedAndLost) foreign.emplace_back(used.first, used.first + used.count);
-    plan = Fdisk::Mbr::planWrites(*old, wanted, disk.geometry(), Fdisk::Mbr::Gone::moved, foreign);
+    plan = Fdisk::Mbr::planWrites(*old, wanted, disk, Fdisk::Mbr::Gone::moved, foreign);
   }
   const auto replaceInPlace = [&] {
     std::set<std::uint64_t> renewed;

@@ -151,13 +151,13 @@ Common::Error MbrDiskImage::checkUnchanged() const {
 }
 
 bool MbrDiskImage::canWrite() const {
-  return records_.empty() || Mbr::planWrites(onDisk_, tables(), disk_->geometry()).has_value();
+  return records_.empty() || Mbr::planWrites(onDisk_, tables(), *disk_).has_value();
 }
 
 Common::Error MbrDiskImage::write() {
   if (records_.empty()) return {};
   const Mbr::Tables wanted = tables();
-  const std::optional<Mbr::WritePlan> plan = Mbr::planWrites(onDisk_, wanted, disk_->geometry());
+  const std::optional<Mbr::WritePlan> plan = Mbr::planWrites(onDisk_, wanted, *disk_);
   if (!plan) throw Mbr::Error(ErrorCode::mbrPlaceTaken);
   Mbr::Tables old;
   for (const Format::ExtendedTable& step : *plan) {

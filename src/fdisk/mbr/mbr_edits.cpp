@@ -253,7 +253,7 @@ void MbrDiskImage::dropFirstTable() {
     takeBootCode(extended, first);
     shorter.root().putEntry(extended, first.slot);
     shorter.fitToContent(extended);
-    if (Mbr::planWrites(onDisk_, shorter.tables(), disk_->geometry())) return swap(shorter);
+    if (Mbr::planWrites(onDisk_, shorter.tables(), *disk_)) return swap(shorter);
   }
   const MbrRecord merged = tableAt(second);
   Format::MbrSector old = *merged.table;

@@ -64,7 +64,7 @@ bool growsLast(const Tables& before, const Tables& after) {
 /// would leave a stand-in in it. Sectors are handed out from what is left.
 class SpareSectors {
  public:
-  SpareSectors(const Tables& before, const Tables& after, const Foreign& foreign) {
+  SpareSectors(const Tables& before, const Tables& after, const Foreign& foreign, std::uint32_t sectorSize) {
     std::set<std::uint64_t> sectors;
     for (const Tables* tables : {&before, &after}) {
       std::vector<ExtendedTable> all = seenChainOf(*tables);
@@ -80,7 +80,8 @@ class SpareSectors {
     }
     // Old programs begin a partition one track behind its table, newer ones 1 MiB. Farther on, there may be such a
     // volume, but none fits between a partition and a table that lies less than 1 MiB behind it.
-    constexpr std::uint64_t track = 63, smallestVolume = 2048;
+    constexpr std::uint64_t track = 63;
+    const std::uint64_t smallestVolume = (1 << 20) / sectorSize;
     std::uint64_t next = UINT64_MAX;
     for (auto sector = sectors.rbegin(); sector != sectors.rend(); next = *sector++) {
       std::uint64_t used = 0;
@@ -479,7 +480,7 @@ bool needsDetour(const Tables& before, const Tables& after) {
   return growsLast(before, after) || overwritesOldPlace(before, after) || movesBetweenTables(before, after);
 }
 
-std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry, Gone gone,
+std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const SimpleDisk& disk, Gone gone,
                                     const Foreign& foreign) {
   const WritePlan direct = planDirectly(before, after, Order::fromTheEnd);
   if (chainOf(after).empty()) return direct;
@@ -490,11 +491,11 @@ std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, c
                              const auto old = before.find(step.sector);
                              return step.sector != 0 && old != before.end() && !hasSameEntries(old->second, step.table);
                            });
-  const SpareSectors spare(before, after, foreign);
+  const SpareSectors spare(before, after, foreign, disk.sectorSize());
   std::vector<std::optional<WritePlan>> plans;
   if (!breaksLinks) plans = {direct, planDirectly(before, after, Order::fromTheStart)};
   for (const Links links : {Links::forwards, Links::anywhere}) {
-    std::ranges::move(plansThrough(spare, before, after, links, geometry), std::back_inserter(plans));
+    std::ranges::move(plansThrough(spare, before, after, links, disk.geometry()), std::back_inserter(plans));
   }
   // The extended partition's own entry changes in a step of its own only where no plan can do without.
   // What was written over its own old place has nothing there to keep.

@@ -37,7 +37,7 @@ enum class Gone { deleted, moved };
 using Foreign = std::vector<std::pair<std::uint64_t, std::uint64_t>>;
 
 /// Nothing when the change needs sectors to borrow and there are none.
-std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const Geometry& geometry,
+std::optional<WritePlan> planWrites(const Tables& before, const Tables& after, const SimpleDisk& disk,
                                     Gone gone = Gone::deleted, const Foreign& foreign = {});
 
 /// Borrows no sector. A partition that has been copied to its new place may have the old entry meanwhile, or both, and
