@@ -94,7 +94,7 @@ static void lookIntoTypelessPartitions(stddisk& disk, resizer::ForeignNotes& not
   while (table) {
     for (const MbrTableHolder::Entry& entry : table->getEntries()) {
       const std::uint64_t first = table->first + entry.raw.start.value();
-      if (entry.lostItsType() && mayBeInUse(disk, entry.raw, table->first) && (mayBeEmpty || !isBlank(disk, first)))
+      if (entry.lostItsType() && mayBeInUse(*table, entry.raw) && (mayBeEmpty || !isBlank(disk, first)))
         notes.typelessPartitions.emplace(first, entry.raw.count.value());
     }
     const MbrTableHolder::Entry* link = table->extendedEntry();

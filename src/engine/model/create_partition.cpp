@@ -83,7 +83,7 @@ void dropDeletedEntries(MbrTableHolder& table, const Place& place) {
   for (MbrTableHolder::Entry& entry : table.getEntries()) {
     if (entry.table) dropDeletedEntries(*entry.table, place);
     // The link to a further table may have lost its type, too, and is all that leads there.
-    const bool mayBeLink = !table.isRootTable() && !mayBeInUse(*table.disk, entry.raw, table.first);
+    const bool mayBeLink = !table.isRootTable() && !mayBeInUse(table, entry.raw);
     if (mayBeLink || !givesWay(table, entry, place.start, place.length)) continue;
     entry = {};
     table.markChanged();

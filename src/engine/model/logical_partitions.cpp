@@ -224,7 +224,7 @@ bool Chain::makeRoomIn(MbrTableHolder& host, std::uint64_t start, std::uint64_t 
   // Beside another one, most tools wouldn't see a partition without a type, and drop it with their next change.
   const auto used = std::ranges::find_if(host.getEntries(), [&](const Entry& entry) {
     const bool isTypeless = entry.lostItsType() && !givesWay(host, entry, start, end - start);
-    return entry.partition || (isTypeless && mayBeInUse(*host.disk, entry.raw, host.first));
+    return entry.partition || (isTypeless && mayBeInUse(host, entry.raw));
   });
   if (used == host.getEntries().end()) return findDataSlot(host, start, end - start) != noSlot;
   const holder* later = used->partition.get();

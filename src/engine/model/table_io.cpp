@@ -170,10 +170,18 @@ bool mayBeInUse(stddisk& disk, const MbrEntry& entry, std::uint64_t tableSector)
   return !isExtended;
 }
 
+bool mayBeInUse(const MbrTableHolder& table, const MbrEntry& entry) {
+  // Links count from the first logical table. Most lead onwards, while the start of a partition, taken for one, leads
+  // back into the first partition, where an old table may be left.
+  const std::uint64_t base = table.isRootTable() ? 0 : firstTableOf(table).first;
+  const bool wasLink = base + entry.start.value() > table.first && !mayBeInUse(*table.disk, entry, base);
+  return !wasLink && mayBeInUse(*table.disk, entry, table.first);
+}
+
 /// Whether the entry was a link, and nothing else may lead to the tables of logical partitions that aren't put back.
 static bool leadsToForeign(const MbrTableHolder& table, const MbrEntry& entry) {
   if (table.isRootTable()) return false;
-  // Links count from the first table. Read as a partition, this one may itself be among the foreign volumes.
+  // Read as a partition, this one may itself be among the foreign volumes.
   const std::uint64_t base = firstTableOf(table).first, start = entry.start.value();
   return !mayBeInUse(*table.disk, entry, base) &&
          std::ranges::any_of(table.disk->lostVolumes, [&](const LostVolume& volume) {

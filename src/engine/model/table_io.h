@@ -39,6 +39,8 @@ bool isBlank(stddisk& disk, std::uint64_t first);
 /// Whether an entry without a type leads to anything but an extended partition. Linux shows such a partition, and one
 /// that begins with zeros may have its data farther in.
 bool mayBeInUse(stddisk& disk, const Fdisk::Format::MbrEntry& entry, std::uint64_t tableSector);
+/// The same for one of this table, which may have been a link.
+bool mayBeInUse(const MbrTableHolder& table, const Fdisk::Format::MbrEntry& entry);
 /// Whether the entry goes when a partition comes to this place: it lost its type, and describes just that partition or
 /// the extended one around it, or seems to be empty. Only the user puts a partition over such a one.
 bool givesWay(const MbrTableHolder& table, const MbrTableHolder::Entry& entry, std::uint64_t first,

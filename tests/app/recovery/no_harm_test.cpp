@@ -2107,6 +2107,13 @@ const Case cases[] = {
      Sectors{13 * MiB, 24 * MiB},
      false,
      {24}},
+    // As a partition, the link seems to be in the second one.
+    {"TwoOnBothSidesOfALaterLinkThatLostItsType",
+     {table("label: dos\\n9M,190M,5\\n10M,19M\\n30M,19M\\n50M,60M"), at(30, 19, ext4), at(50, 60, ext4),
+      shell("for place in 450 466; do dd if=/dev/zero of=$disk bs=1 count=1 seek=$(((29 << 20) + place)) conv=notrunc; done")},
+     "30+19 50+60",
+     "dos 5:10+19 6:30+19 7:69+61 8:50+60",
+     Sectors{29 * MiB, 49 * MiB}},
     // It gets its old number. partx doesn't follow the link back to 50 MiB, which was there before.
     {"OneWhoseOldTableHasOneBehindTheNextTable",
      {table("label: dos\\n9M,190M,5\\n10M,20M\\n100M,20M\\n50M,20M"), at(10, 20, ext4), shell("sfdisk -q --delete $disk 5")},
