@@ -110,9 +110,11 @@ const Seed seeds[] = {
 
 /// Volumes that the search keeps off. What it goes by lies in these sectors.
 const std::string foreign[] = {
-    "mkfs.btrfs -q -f -M", "mkfs.f2fs -q -f", "mkfs.xfs -q -f",
+    "mkfs.btrfs -q -f -M", "mkfs.f2fs -q -f", "mkfs.xfs -q -f", "mkreiserfs -q -f -f",
     "cryptsetup luksFormat -q --pbkdf pbkdf2 --pbkdf-force-iterations 1000 --key-file /dev/zero --keyfile-size 32"};
-constexpr std::array<std::uint64_t, 8> foreignSectors = {0, 1, 2, 8, 10, 32, 128, 129};
+/// The last ones are the bitmaps and the root folder of a ReiserFS.
+constexpr std::array<std::uint64_t, 13> foreignSectors = {0,   1,   2,     8,     10,     32,    128,
+                                                          129, 136, 65688, 65695, 262144, 524288};
 
 }  // namespace
 

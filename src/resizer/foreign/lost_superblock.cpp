@@ -16,7 +16,7 @@
 #include "resizer/foreign/repaired_disk.h"
 #include "resizer/framework/entry.h"
 #include "resizer/recognition.h"
-#include "resizer/reiserfs/layout.h"
+#include "resizer/reiserfs/geometry.h"
 
 namespace resizer {
 
@@ -151,7 +151,8 @@ std::uint64_t readReiserFolderUse(Fdisk::SimpleDisk& disk) {
   if (start.empty()) return 0;
   const auto super = *viewOf(start).at<Superblock>(0);
   std::uint64_t block = super.rootBlock.value();
-  for (unsigned level = super.treeHeight.value() - 1u; level >= NodeHead::leaf; --level) {
+  for (unsigned level = super.treeHeight.value() - 1u; level >= NodeHead::leaf && level <= NodeHead::highestLevel;
+       --level) {
     const std::string node = readSectors(disk, block * super.blockSize.value(), super.blockSize.value());
     const auto head = viewOf(node).at<NodeHead>(0);
     if (!head || head->level.value() != level) return 0;
@@ -168,19 +169,28 @@ std::uint64_t readReiserFolderUse(Fdisk::SimpleDisk& disk) {
   return 0;
 }
 
-/// It keeps its superblock. What came after it has mostly written over a bitmap, for these lie all over the disk.
+/// It keeps its superblock. What came after it has mostly written over some bitmaps, for these lie all over the disk.
 std::optional<VolumeWithoutSuperblock> findReiserFs(Fdisk::SimpleDisk& disk) {
   GenericPartitionInfo whole, volume;
   whole.drive = &disk;
   whole.size = disk.lastSector() + 1;
   whole.type = FSType::reiserFs;
-  const auto used = std::make_shared<Bitmap>();
-  if (runEntry([&] { RecogniseFileSystem(whole, volume)->GetBitmap(*used); }).failed()) return std::nullopt;
+  if (runEntry([&] { RecogniseFileSystem(whole, volume); }).failed()) return std::nullopt;
   const std::uint64_t lastUse = readReiserFolderUse(disk), perBlock = volume.sectorsPerBlock;
   if (lastUse == 0) return std::nullopt;
-  return VolumeWithoutSuperblock{"reiserfs", volume.fileSystemSize, lastUse, [=](std::uint64_t sector) {
-                                   return FilePlace::ofSector(used->test(sector / perBlock));
-                                 }};
+  const Reiser::Geometry its{perBlock * disk.sectorSize(), volume.fileSystemSize / perBlock, volume.typeValue3};
+  const auto isInUse = [&disk, its](std::uint64_t block) {
+    const std::uint64_t bitmap = its.bitmapOf(block / its.groupSize()), bit = block % its.groupSize();
+    const std::string bits = readSectors(disk, bitmap * its.blockSize, its.blockSize);
+    return block < its.blockCount && !bits.empty() && (bits[bit / 8] >> bit % 8 & 1) != 0;
+  };
+  // A large disk has thousands. Other file systems fill it in steps of a power of two.
+  constexpr std::uint64_t mostRead = 100;
+  for (std::uint64_t group = 0; group < its.groupCount(); group += its.groupCount() / mostRead | 1) {
+    if (!isInUse(its.bitmapOf(group))) return std::nullopt;
+  }
+  return VolumeWithoutSuperblock{"reiserfs", volume.fileSystemSize, lastUse,
+                                 [=](std::uint64_t sector) { return FilePlace::ofSector(isInUse(sector / perBlock)); }};
 }
 
 }  // namespace

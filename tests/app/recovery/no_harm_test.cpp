@@ -2554,6 +2554,24 @@ TEST(OlderAndNewer, ALargeWholeDiskFatIsKnownWithoutTheStartOfItsFirstTable) {
   EXPECT_FALSE(queueChosenPartitions(search.finds));
 }
 
+/// It has a bitmap for each 128 MiB, and a mechanical disk takes 8 ms for each.
+TEST(OlderAndNewer, ALargeWholeDiskReiserFsIsKnownByAFewOfItsBitmaps) {
+  struct CountingDisk : DiskImage {
+    using DiskImage::DiskImage;
+    Common::Error io(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) override {
+      ++reads;
+      return DiskImage::io(operation, first, buffer, count);
+    }
+    int reads = 0;
+  } disk(100 * 1024 * MiB);
+  build(disk, {shell(reiserFs + " $disk")});
+  resizer::ForeignNotes notes;
+  notes.examineWholeDisk(disk, true);
+  ASSERT_EQ(notes.formerVolumes.size(), 1);
+  EXPECT_EQ(notes.formerVolumes[0].kind, "reiserfs");
+  EXPECT_LT(disk.reads, 300);
+}
+
 /// Each further find has all others weighed anew.
 TEST(ChoiceDuringASearch, HoldsAfterIt) {
   DiskImage disk(diskSectors);
