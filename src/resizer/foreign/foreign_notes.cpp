@@ -326,9 +326,15 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   const std::string group = spare.readBehind(blockSize);
   if (group.size() < pieceSize) return std::nullopt;
   const std::uint64_t table = Common::ByteView(group.data(), pieceSize).at<le32>(inodeTable)->value();
-  const std::string root = start.readBehind(table * blockSize + spare.number<le16>(inodeSize));
-  const Common::ByteView inode(root.data(), root.size());
-  if (root.size() < 128 || (inode.at<le16>(0)->value() & typeOfFile) != folder) return std::nullopt;
+  const auto readFolder = [&](std::uint64_t number) {
+    const std::string inode = start.readBehind(table * blockSize + (number - 1) * spare.number<le16>(inodeSize));
+    const auto mode = Common::ByteView(inode.data(), inode.size()).at<le16>(0);
+    return inode.size() >= 128 && (mode->value() & typeOfFile) == folder ? inode : std::string();
+  };
+  // A new GPT may end over the root folder. Then lost+found is left.
+  const std::string root = readFolder(2), first = root.empty() ? readFolder(11) : root;
+  if (first.empty()) return std::nullopt;
+  const Common::ByteView inode(first.data(), first.size());
   std::uint64_t lastUse = spare.number<le32>(lastWrite);
   for (const std::size_t time : timesOfFolder) {
     lastUse = std::max<std::uint64_t>(lastUse, inode.at<le32>(time)->value());
