@@ -1849,6 +1849,20 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfOfAMirrorOnceItsDiskWithADamagedDatabaseWas
   EXPECT_TRUE(isThere(mirror));
 }
 
+/// With the disks that each lies on.
+const std::pair<LdmVolType, std::vector<std::uint32_t>> redundantVolumes[] = {{LdmVolType::Mirrored, {1, 2}},
+                                                                              {LdmVolType::Raid5, {1, 2, 3}}};
+
+TEST_F(GroupWithAPast, ReadsNothingFromADiskOrItsCopyWhereOthersHaveItAll) {
+  for (const auto& [type, ids] : redundantVolumes) {
+    makeGroup(3);
+    const Volume volume = make(type, 256, ids);
+    disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+    disks.image(1).setSector(piecesOf(volume).front().start, std::vector<std::byte>(sectorSize));
+    EXPECT_TRUE(isThere(volume)) << static_cast<int>(type);
+  }
+}
+
 TEST_F(GroupWithAPast, CallsNothingOldOnAMissingDiskWhereAnotherIsClearedBesideItsCopy) {
   makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

@@ -137,6 +137,8 @@ struct LdmDisk {
   bool hasCopy = false;
   /// It has the mark of a RAID, and nothing tells which of the two it was last.
   bool mayBeInRaid = false;
+  /// Whether its data may be old or overwritten, and nothing tells.
+  bool isDoubted() const { return hasCopy || mayBeInRaid; }
 
   std::uint64_t pubStart() const { return heads.privHead.pubStart.value(); }
   std::uint64_t pubLen() const { return heads.privHead.pubLen.value(); }

@@ -229,10 +229,11 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
                            !disk->past.judgedVolumes.contains(volume.as<VolumeFields>()->GUID) &&
                            (disk->lastStore < lastWrite || state.mayBeOlderOn(*disk));
       const bool isOld = records.waitsForData(*piece) || wasAway;
-      if (!mayHaveOld || !isOld) (disk->mayBeInRaid ? doubted : current).insert(piece->rid);
+      if (!mayHaveOld || !isOld) (disk->isDoubted() ? doubted : current).insert(piece->rid);
     }
   }
-  // A RAID that may have taken a disk may have written over it, too. Where the others do without it, it isn't read.
+  // A RAID that may have taken a disk may have written over it, too, and of a disk and its copy, only one was written.
+  // Where the others do without it, it isn't read.
   const auto isEnough = [&](const Vblk* plex) {
     const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid); };
     std::uint64_t lost = columnCountOf(*plex->as<PlexFields>());  // a damaged database may lack the pieces of one
@@ -327,7 +328,7 @@ std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) co
         extent.column = static_cast<std::uint32_t>(column);
         extent.status = waits || (subdisk.Flags & SubdiskFields::waitsForRebuild);
         const LdmDiskType ofDisk = !isThere            ? LdmDiskType::Missing
-                                   : disk->mayBeInRaid ? LdmDiskType::Stalled
+                                   : disk->isDoubted() ? LdmDiskType::Stalled
                                                        : disk->diskType;
         const LdmDiskType state = isAsNew ? LdmDiskType::Dynamic : ofDisk;
         extent.state = static_cast<std::uint32_t>(state);
