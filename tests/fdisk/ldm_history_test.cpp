@@ -1863,6 +1863,20 @@ TEST_F(GroupWithAPast, ReadsNothingFromADiskOrItsCopyWhereOthersHaveItAll) {
   }
 }
 
+TEST_F(GroupWithAPast, KeepsADiskThatAVolumeNeedsBesideACopyWithADamagedDatabaseWhileAnotherIsMissing) {
+  for (const auto& [type, ids] : redundantVolumes) {
+    makeGroup(3);
+    const Volume volume = make(type, 256, ids);
+    const std::uint32_t copy = disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+    const std::uint64_t database = disks.read().findDiskById(3)->heads.vblkAreaStart;
+    disks.image(copy).setSector(database, std::vector<std::byte>(sectorSize));
+    CoreBench core({&disks.image(1), &disks.image(3), &disks.image(copy)});
+    EXPECT_EQ(core.clear(), Fdisk::ErrorCode::ldmVolumeFailed);
+    disks.take(2);
+    EXPECT_TRUE(isThere(volume)) << static_cast<int>(type);
+  }
+}
+
 TEST_F(GroupWithAPast, CallsNothingOldOnAMissingDiskWhereAnotherIsClearedBesideItsCopy) {
   makeGroup(2);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

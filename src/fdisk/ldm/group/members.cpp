@@ -241,10 +241,15 @@ Common::Error removeDiskFromNewerVolumes(LdmDiskGroup& group, std::uint32_t disk
   // Of all others, the copy has only what they were when it was made. What one with a damaged database has, nobody
   // knows.
   if ((copy->past.mayBeOlder || !copy->isUsable()) && group.isWhollyUnderstood) {
-    LdmDiskGroup without = group;
+    LdmDiskGroup without = group, gone = group;
+    becomeMissing(gone, *std::ranges::find(gone.disks, diskId, &LdmDisk::id));
     for (const LdmVolume& volume : group.volumes()) {
       Common::Error error = removeDiskFromVolume(without, volume.rid, leaving.diskRid);
       if (error.failed()) return error;
+      // All of it may be on a damaged copy, which isn't read, while another disk is missing for good.
+      const Vblk& record = *group.records.findRecordByRid(volume.rid);
+      if (!copy->isUsable() && group.isRedundant(record) && group.hasSource(record) && !gone.hasSource(record))
+        return ldmError(ErrorCode::ldmVolumeFailed, "Without this disk, a volume can't be read");
     }
   }
   // One that was made since the last store lacks only damaged records.
