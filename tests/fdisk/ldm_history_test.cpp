@@ -1143,6 +1143,38 @@ TEST_F(GroupWithAPast, ReadsNoHalfBesideADiskThatWasUsedApartAndLacksASectorOfIt
   }
 }
 
+TEST_F(GroupWithAPast, ReadsTheHalfBesideADiskThatWasOnlyAwayAndLacksASectorOfItsDatabase) {
+  const std::function<void()> pasts[] = {[&] {  // another system leaves no numbers with the disks
+                                           storeElsewhere(disks, false);
+                                           keepOnly({2, 3});
+                                           storeElsewhere(disks, false);
+                                         },
+                                         [&] {  // the newest database is from before the last store of the mirror
+                                           keepOnly({1, 2});
+                                           store(1);
+                                           keepOnly({3});
+                                           store(3);
+                                         },
+                                         [&] {
+                                           keepOnly({2, 3});
+                                           store(3);
+                                         }};
+  for (const auto& past : pasts) {
+    for (std::uint64_t i = 0; i < 3; ++i) {
+      SCOPED_TRACE(testing::Message() << "past " << &past - pasts << ", sector " << i);
+      makeGroup(3);
+      const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+      const std::uint64_t records = disks.read().findDiskById(1)->heads.vblkAreaStart + 1;
+      past();
+      keepOnly({1, 2, 3});
+      disks.image(1).setSector(records + i, std::vector<std::byte>(sectorSize));
+      EXPECT_TRUE(isThere(mirror));
+      for (int stores = 0; stores < 3; ++stores) store(3);
+      EXPECT_TRUE(isThere(mirror));
+    }
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   makeGroup(4);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);

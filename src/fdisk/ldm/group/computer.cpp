@@ -10,6 +10,7 @@
 #include "fdisk/ldm/group/old_pieces.h"
 #include "fdisk/ldm/group/record_trace.h"
 #include "fdisk/ldm/group/returned_disks.h"
+#include "fdisk/ldm/group/vblk_image.h"
 
 namespace Fdisk::Ldm {
 
@@ -316,13 +317,30 @@ void addUnknownPartners(LdmDiskGroup& group) {
   }
 }
 
-/// Halves of mirrors on other disks, where a damaged database may no longer call them old. Its disk was used apart
-/// since the group last had it.
-std::set<std::uint64_t> halvesBesideDamaged(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own) {
+/// Whether the last store of the database left its number with the disks that were there, as other systems don't. Where
+/// the record of such a disk is damaged, that number is far from all others.
+bool isNoted(const Database& own) {
+  constexpr std::uint64_t mostSteps = 16;  // of another system, without a record that tells of them
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  return own.records.tellDisksOf(last) || largestCommitId(own.records) + mostSteps < last;
+}
+
+/// Halves of mirrors on other disks, where a damaged database may no longer call them old. Its disk was used apart, and
+/// no other one has heard of that.
+std::set<std::uint64_t> halvesBesideDamaged(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own,
+                                            const std::vector<const Database*>& databases) {
   std::set<std::uint64_t> found;
-  const Vblk* known = group.records.findRecordByRid(disk.diskRid);
-  if (own.isWhollyUnderstood || own.vmdb.committedLogId.value() <= known->as<DiskFields>()->LogId) return found;
-  for (const Vblk* piece : group.records.childrenOf(*known)) {
+  const auto haveHeardOfIt = [&](const Records& records) {
+    // One less stands where the disk has stayed out, or another has told of it (see namesLastStore in disk_past).
+    const Vblk* known = records.findDiskByGuid(disk.diskGuid);
+    return known && known->as<DiskFields>()->LogId + 1 >= own.vmdb.committedLogId.value();
+  };
+  const auto isOfOther = [&](const Database* other) { return other->privHead.diskGuid.text() != disk.diskGuid; };
+  if (own.isWhollyUnderstood || !isNoted(own) || haveHeardOfIt(group.records) ||
+      std::ranges::any_of(databases,
+                          [&](const Database* other) { return isOfOther(other) && haveHeardOfIt(other->records); }))
+    return found;
+  for (const Vblk* piece : group.records.childrenOf(*group.records.findRecordByRid(disk.diskRid))) {
     const Vblk* plex = group.records.parentOf(*piece);
     const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
     if (!volume || !hasMirrors(group.volumeTypeOf(*volume))) continue;
@@ -359,7 +377,7 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   forEach([&](LdmDisk& disk, const Database& own) {
     if (disk.diskRid == 0 || !disk.past.mayBeNewest) return;
     old.merge(oldPiecesBy(group, own, databases));
-    old.merge(halvesBesideDamaged(group, disk, own));
+    old.merge(halvesBesideDamaged(group, disk, own, databases));
   });
   const Records stored = group.records;
   markAsOld(group, old);

@@ -99,12 +99,13 @@ void noteMembers(LdmDiskGroup& group) {
     auto* record = group.records.fieldsOf<DiskFields>(disk.diskRid);
     if (record && disk.diskType == LdmDiskType::Dynamic) record->LogId = id;
     // What tells that a disk was used apart may be gone after this store. Where it has volumes of its own, the group
-    // forgets that it has heard of the disk's last store, which tells as much.
+    // forgets that it has heard of the disk's last store, which tells as much. Where the disk's own record is damaged,
+    // that can't be compared, and each store would take another one off.
     const bool staysOut = disk.diskType == LdmDiskType::Stalled && disk.dbState == LdmDbState::Valid;
     const auto isSharer = [&](const LdmDisk& other) {
       return other.diskType == LdmDiskType::Dynamic && disk.past.olderSharers.contains(other.diskRid);
     };
-    const bool hasOwn = staysOut && !disk.past.isOfOtherTime && disk.past.hasOwnData() &&
+    const bool hasOwn = staysOut && disk.notedStore != 0 && !disk.past.isOfOtherTime && disk.past.hasOwnData() &&
                         (disk.past.mayBeNewest || std::ranges::any_of(group.disks, isSharer));
     if (record && hasOwn && record->LogId != 0) --record->LogId;
     const bool isDoubted = staysOut && disk.past.isOnlyDoubted && numberOfDoubt(disk.heads) <= id;  // else it is damage
