@@ -1175,6 +1175,27 @@ TEST_F(GroupWithAPast, ReadsTheHalfBesideADiskThatWasOnlyAwayAndLacksASectorOfIt
   }
 }
 
+TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheDiskOfTheNewerOneLacksARecord) {
+  makeGroup(2);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const RecordGuid guid = guidOf(mirror);
+  keepOnly({2});
+  store(2);
+  const std::vector<std::byte> newer = writeHalf(mirror, 2);
+  disks.putBack(1);
+  const std::uint64_t records = disks.read().findDiskById(2)->heads.vblkAreaStart + 1;
+  for (std::uint64_t place = records; place < records + 3; ++place) {
+    const std::vector<std::byte> sound = disks.image(2).sector(place);
+    for (std::size_t slot = 0; slot < sectorSize; slot += vblkSize) {
+      std::vector<std::byte> sector = sound;
+      std::fill_n(sector.begin() + static_cast<std::ptrdiff_t>(slot), vblkSize, std::byte{});
+      disks.image(2).setSector(place, sector);
+      EXPECT_THAT(firstSectorOf(guid), testing::AnyOf(newer, testing::IsEmpty())) << place << ", " << slot;
+    }
+    disks.image(2).setSector(place, sound);
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   makeGroup(4);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);

@@ -213,8 +213,14 @@ std::uint64_t lastStoreOf(const LdmDiskGroup& group, StateOfVolume& state, const
 
 }  // namespace
 
+/// Of a mirror. A damaged database may lack their records.
+static bool hasOtherHalves(const LdmDiskGroup& group, const Vblk& volume) {
+  return hasMirrors(group.volumeTypeOf(volume)) ||
+         (!group.isWhollyUnderstood && volume.as<VolumeFields>()->NumChild > 1);
+}
+
 std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
-  const bool mayHaveOld = isRedundant(volume);
+  const bool mayHaveOld = hasOtherHalves(*this, volume) || hasParity(volumeTypeOf(volume));
   StateOfVolume state(*this, volume);
   const auto lastStore = [&](const Vblk& piece) { return lastStoreOf(*this, state, piece); };
   const std::uint64_t lastWrite = mayHaveOld ? lastWriteOf(records, volume, lastStore) : 0;
@@ -304,7 +310,7 @@ bool LdmDiskGroup::hasSource(const Vblk& volume) const {
 std::vector<LdmExtentEntry> LdmDiskGroup::GetVolumeLayout(const Vblk& volume) const {
   std::vector<LdmExtentEntry> layout;
   const LdmVolType type = volumeTypeOf(volume);
-  const bool hasOthers = hasMirrors(type);  // to wait for
+  const bool hasOthers = hasOtherHalves(*this, volume);  // to wait for
   const std::set<std::uint64_t> current = currentPieces(volume);
   for (const Vblk* plex : records.childrenOf(volume)) {
     const bool waits = hasOthers && plex->as<PlexFields>()->PlxFlags & PlexFields::waitsForCopy;
