@@ -1196,6 +1196,22 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheDiskOfTheNewerOneLacksARecord) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheVmdbOfTheNewerOneIsDamaged) {
+  for (const std::uint32_t kept : {1, 2}) {
+    makeGroup(2);
+    const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+    keepOnly({2});
+    store(2);
+    const std::vector<std::byte> newer = writeHalf(mirror, 2);
+    disks.putBack(1);
+    const std::uint64_t vmdb = disks.read().findDiskById(2)->heads.vblkAreaStart;
+    disks.image(2).setSector(vmdb, std::vector<std::byte>(sectorSize));
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
+    giveUpHalf(mirror, 3 - kept);
+    EXPECT_EQ(firstSectorOf(guidOf(mirror)) == newer, kept == 2);
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   makeGroup(4);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);

@@ -117,7 +117,8 @@ bool applyStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t s
   LogHead head;
   if (room.count == 0 || readSigned(disk, room.start, logSignature, head).failed()) return false;
   const std::uint64_t sectors = vblkArea.size() / sectorSize, size = head.size.value();
-  if (head.stamp.value() != stamp || head.count.value() > sectors || sectorsFor(size) >= room.count) return false;
+  if (stamp != 0 && head.stamp.value() != stamp) return false;
+  if (head.count.value() > sectors || sectorsFor(size) >= room.count) return false;
   std::vector<std::byte> packed(sectorsFor(size) * sectorSize);
   if (readSectors(disk, room.start + 1, packed).failed()) return false;
   packed.resize(size);

@@ -17,7 +17,8 @@ struct StoreLog {
                                          std::span<const std::byte> before, std::span<const std::byte> after,
                                          StoreLog& log);
 
-/// Puts the old sectors back into the bytes of the area. False when there is no log of this store.
+/// Puts the old sectors back into the bytes of the area. False when there is no log of this store. A stamp of 0
+/// stands for any.
 bool applyStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t stamp, std::span<std::byte> vblkArea);
 
 /// Once the VMDB of the store is there, or the old one again.

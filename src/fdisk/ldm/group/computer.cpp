@@ -11,6 +11,7 @@
 #include "fdisk/ldm/group/record_trace.h"
 #include "fdisk/ldm/group/returned_disks.h"
 #include "fdisk/ldm/group/vblk_image.h"
+#include "fdisk/ldm/store_log.h"
 
 namespace Fdisk::Ldm {
 
@@ -26,6 +27,16 @@ struct Copy {
 
 bool isCorruption(const Common::Error& error) { return error.code() != ErrorCode::ldmVersionUnknown; }
 
+/// 0 where the last store was cut off, or nothing tells.
+std::uint64_t loggedStoreOf(SimpleDisk& disk, const DatabaseHeads& heads) {
+  Klog log;
+  const bool hasRegions = heads.klogStart != 0 && heads.vblkAreaSize <= heads.privHead.privLen.value();
+  if (!hasRegions || readSigned(disk, heads.klogStart, "KLOG", log).failed()) return 0;
+  std::vector<std::byte> before(heads.vblkAreaSize * sectorSize);
+  const bool wasCut = applyStoreLog(disk, heads, 0, before);
+  return wasCut || log.state != Klog::rewritten ? 0 : log.logCommitId.value();
+}
+
 /// Of every disk that is there. One whose copy can't be read shows it by its type.
 std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   std::vector<Copy> copies;
@@ -40,8 +51,10 @@ std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) 
     if (error.ok()) error = readRecords(*disks.at(disk.id), copy.database);
     copy.database.vblkArea.swap(area);  // the records are out of it
     disk.dbState = LdmDbState::Invalid;
+    disk.loggedStore = 0;
     if (error.failed()) {
       ldmTrace("Database is invalid");
+      disk.loggedStore = loggedStoreOf(*disks.at(disk.id), copy.database);
       disk.diskType = isCorruption(error) ? LdmDiskType::Corrupted : LdmDiskType::Incompatible;
       continue;
     }
@@ -325,21 +338,23 @@ bool isNoted(const Database& own) {
   return own.records.tellDisksOf(last) || largestCommitId(own.records) + mostSteps < last;
 }
 
-/// Halves of mirrors on other disks, where a damaged database may no longer call them old. Its disk was used apart, and
-/// no other one has heard of that.
-std::set<std::uint64_t> halvesBesideDamaged(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own,
-                                            const std::vector<const Database*>& databases) {
-  std::set<std::uint64_t> found;
+/// Whether the group, or another disk, knows of this store of a disk. If none does, the disk was used apart.
+bool isHeardOf(std::uint64_t store, const LdmDisk& disk, const LdmDiskGroup& group,
+               const std::vector<const Database*>& databases) {
   const auto haveHeardOfIt = [&](const Records& records) {
     // One less stands where the disk has stayed out, or another has told of it (see namesLastStore in disk_past).
     const Vblk* known = records.findDiskByGuid(disk.diskGuid);
-    return known && known->as<DiskFields>()->LogId + 1 >= own.vmdb.committedLogId.value();
+    return known && known->as<DiskFields>()->LogId + 1 >= store;
   };
-  const auto isOfOther = [&](const Database* other) { return other->privHead.diskGuid.text() != disk.diskGuid; };
-  if (own.isWhollyUnderstood || !isNoted(own) || haveHeardOfIt(group.records) ||
-      std::ranges::any_of(databases,
-                          [&](const Database* other) { return isOfOther(other) && haveHeardOfIt(other->records); }))
-    return found;
+  return haveHeardOfIt(group.records) || std::ranges::any_of(databases, [&](const Database* other) {
+           return other->privHead.diskGuid.text() != disk.diskGuid &&
+                  (other->storeOnDisk == store || haveHeardOfIt(other->records));
+         });
+}
+
+/// Halves of its mirrors on other disks. A damaged database may no longer call them old.
+std::set<std::uint64_t> halvesBeside(const LdmDisk& disk, const LdmDiskGroup& group) {
+  std::set<std::uint64_t> found;
   for (const Vblk* piece : group.records.childrenOf(*group.records.findRecordByRid(disk.diskRid))) {
     const Vblk* plex = group.records.parentOf(*piece);
     const Vblk* volume = plex ? group.records.parentOf(*plex) : nullptr;
@@ -377,8 +392,16 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   forEach([&](LdmDisk& disk, const Database& own) {
     if (disk.diskRid == 0 || !disk.past.mayBeNewest) return;
     old.merge(oldPiecesBy(group, own, databases));
-    old.merge(halvesBesideDamaged(group, disk, own, databases));
+    const bool isDamaged = !own.isWhollyUnderstood && isNoted(own);
+    if (isDamaged && !isHeardOf(own.vmdb.committedLogId.value(), disk, group, databases))
+      old.merge(halvesBeside(disk, group));
   });
+  // The log of another system may have numbers that no record tells of.
+  const bool isOurs = group.records.tellDisksOf(group.vmdb.committedLogId.value());
+  for (const LdmDisk& disk : group.disks) {
+    const bool isLogged = isOurs && disk.diskType == LdmDiskType::Stalled && disk.loggedStore != 0;
+    if (isLogged && !isHeardOf(disk.loggedStore, disk, group, databases)) old.merge(halvesBeside(disk, group));
+  }
   const Records stored = group.records;
   markAsOld(group, old);
   askDisksOfRaid5(group, stored, copies);

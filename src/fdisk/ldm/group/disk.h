@@ -127,6 +127,8 @@ struct LdmDisk {
   /// Of a stalled disk, the number of its last store by its own record. Other systems don't note theirs there, and may
   /// come to a number that a doubt has left (see numberOfDoubt in store_marks).
   std::uint64_t notedStore = 0;
+  /// Where the database can't be read, the number of its last store by its log; else 0.
+  std::uint64_t loggedStore = 0;
   DiskPast past;
   /// Volumes that the disk's own database still has with other good pieces, on disks that know no better either. Those
   /// would count without being up to date if such a volume were written before the next store. Also those that
