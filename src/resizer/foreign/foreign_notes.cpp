@@ -314,7 +314,7 @@ using FormerVolume = std::optional<ForeignNotes::Volume>;
 FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   constexpr std::size_t blockShift = 24, lastWrite = 48, inodeSize = 88, compatible = 92, incompatible = 96,
                         inodeTable = 8;
-  constexpr std::size_t timesOfFolder[] = {8, 12, 16};  // read, changed, written
+  constexpr std::size_t timesOfFolder[] = {8, 12, 16}, deletion = 20;  // read, changed, written
   constexpr std::uint64_t hasJournal = 0x4, hasExtents = 0x40, typeOfFile = 0xF000, folder = 0x4000;
   const Superblock start{disk, Common::ByteView({}), 0};
   const std::string sector = start.readBehind(place);
@@ -328,8 +328,11 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   const std::uint64_t table = Common::ByteView(group.data(), pieceSize).at<le32>(inodeTable)->value();
   const auto readFolder = [&](std::uint64_t number) {
     const std::string inode = start.readBehind(table * blockSize + (number - 1) * spare.number<le16>(inodeSize));
-    const auto mode = Common::ByteView(inode.data(), inode.size()).at<le16>(0);
-    return inode.size() >= 128 && (mode->value() & typeOfFile) == folder ? inode : std::string();
+    const Common::ByteView bytes(inode.data(), inode.size());
+    // One in sixteen pieces of a later file has the type of a folder there, but few have the zeros.
+    const bool isFolder = inode.size() >= 128 && (bytes.at<le16>(0)->value() & typeOfFile) == folder &&
+                          bytes.at<le32>(deletion)->value() == 0;
+    return isFolder ? inode : std::string();
   };
   // A new GPT may end over the root folder. Then lost+found is left.
   const std::string root = readFolder(2), first = root.empty() ? readFolder(11) : root;

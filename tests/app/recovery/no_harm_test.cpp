@@ -1087,6 +1087,12 @@ const Case cases[] = {
      "20+60 80+40 140+20",
      "gpt 1:20+60 2:80+40 3:140+20",
      std::nullopt},
+    // Its bytes would be those of folders from the future.
+    {"OneBehindAFileOverTheFoldersOfAWholeDiskExt4",
+     {at(0, 200, oldExt4), shell("yes oOoo | tr -d '\\n' | dd of=$disk bs=64K seek=1 count=3 iflag=fullblock conv=notrunc"),
+      table("label: dos\\n63,100000\\n80M,20M"), at(80, 20, ext4), deleted("2")},
+     "80+20",
+     "dos 1:0+49 2:80+20"},
     {"AnNtfsBetweenAWholeDiskExt4AndALuks",
      {at(0, 200, "E2FSPROGS_FAKE_TIME=1300000000 " + ext4), table("label: gpt"), at(16, 180, ntfs), at(1, 9, fat16),
       at(10, 186, luks)},
