@@ -615,6 +615,7 @@ void storeElsewhere(DynamicDisks& disks, bool marksOthers = true, const LdmDiskG
     database.vmdb.committedLogId = database.vmdb.pendingLogId = store;
     database.vmdb.timestamp = now;
     putDatabase(disks.image(disk.id), database);
+    ASSERT_EQ(writeKlog(disk, disks.image(disk.id), store).code(), 0u);
   }
 }
 
@@ -1149,6 +1150,7 @@ TEST_F(GroupWithAPast, ReadsTheHalfBesideADiskThatWasOnlyAwayAndLacksASectorOfIt
                                            keepOnly({2, 3});
                                            storeElsewhere(disks, false);
                                          },
+                                         [&] { storeElsewhere(disks, false); },
                                          [&] {  // the newest database is from before the last store of the mirror
                                            keepOnly({1, 2});
                                            store(1);
@@ -1160,14 +1162,14 @@ TEST_F(GroupWithAPast, ReadsTheHalfBesideADiskThatWasOnlyAwayAndLacksASectorOfIt
                                            store(3);
                                          }};
   for (const auto& past : pasts) {
-    for (std::uint64_t i = 0; i < 3; ++i) {
+    for (std::uint64_t i = 0; i < 4; ++i) {
       SCOPED_TRACE(testing::Message() << "past " << &past - pasts << ", sector " << i);
       makeGroup(3);
       const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
-      const std::uint64_t records = disks.read().findDiskById(1)->heads.vblkAreaStart + 1;
+      const std::uint64_t first = disks.read().findDiskById(1)->heads.vblkAreaStart;
       past();
       keepOnly({1, 2, 3});
-      disks.image(1).setSector(records + i, std::vector<std::byte>(sectorSize));
+      disks.image(1).setSector(first + i, std::vector<std::byte>(sectorSize));
       EXPECT_TRUE(isThere(mirror));
       for (int stores = 0; stores < 3; ++stores) store(3);
       EXPECT_TRUE(isThere(mirror));

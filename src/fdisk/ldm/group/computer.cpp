@@ -27,14 +27,17 @@ struct Copy {
 
 bool isCorruption(const Common::Error& error) { return error.code() != ErrorCode::ldmVersionUnknown; }
 
-/// 0 where the last store was cut off, or nothing tells.
-std::uint64_t loggedStoreOf(SimpleDisk& disk, const DatabaseHeads& heads) {
+/// Of a database without a VMDB. 0 where the last store was cut off, or was another system's: these don't leave their
+/// numbers with the disks, and nobody could tell whether the group has heard of them.
+std::uint64_t loggedStoreOf(SimpleDisk& disk, Database& database) {
   Klog log;
-  const bool hasRegions = heads.klogStart != 0 && heads.vblkAreaSize <= heads.privHead.privLen.value();
-  if (!hasRegions || readSigned(disk, heads.klogStart, "KLOG", log).failed()) return 0;
-  std::vector<std::byte> before(heads.vblkAreaSize * sectorSize);
-  const bool wasCut = applyStoreLog(disk, heads, 0, before);
-  return wasCut || log.state != Klog::rewritten ? 0 : log.logCommitId.value();
+  const bool hasRegions = database.klogStart != 0 && database.vblkAreaSize <= database.privHead.privLen.value();
+  if (!hasRegions || readSigned(disk, database.klogStart, "KLOG", log).failed()) return 0;
+  database.vmdb = {};
+  database.vmdb.lastVblkIndex = ~std::uint32_t{0};
+  const bool isWhole = readRecords(disk, database).ok() && !database.isInterrupted;
+  const std::uint64_t store = log.logCommitId.value();
+  return isWhole && database.records.tellDisksOf(store) ? store : 0;
 }
 
 /// Of every disk that is there. One whose copy can't be read shows it by its type.
@@ -48,13 +51,12 @@ std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) 
     static_cast<DatabaseHeads&>(copy.database) = disk.heads;
     copy.database.vblkArea.swap(area);
     Common::Error error = ValidateDatabase(*disks.at(disk.id), copy.database);
+    disk.loggedStore = error.failed() ? loggedStoreOf(*disks.at(disk.id), copy.database) : 0;
     if (error.ok()) error = readRecords(*disks.at(disk.id), copy.database);
     copy.database.vblkArea.swap(area);  // the records are out of it
     disk.dbState = LdmDbState::Invalid;
-    disk.loggedStore = 0;
     if (error.failed()) {
       ldmTrace("Database is invalid");
-      disk.loggedStore = loggedStoreOf(*disks.at(disk.id), copy.database);
       disk.diskType = isCorruption(error) ? LdmDiskType::Corrupted : LdmDiskType::Incompatible;
       continue;
     }
@@ -396,10 +398,8 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     if (isDamaged && !isHeardOf(own.vmdb.committedLogId.value(), disk, group, databases))
       old.merge(halvesBeside(disk, group));
   });
-  // The log of another system may have numbers that no record tells of.
-  const bool isOurs = group.records.tellDisksOf(group.vmdb.committedLogId.value());
   for (const LdmDisk& disk : group.disks) {
-    const bool isLogged = isOurs && disk.diskType == LdmDiskType::Stalled && disk.loggedStore != 0;
+    const bool isLogged = disk.diskType == LdmDiskType::Stalled && disk.loggedStore != 0;
     if (isLogged && !isHeardOf(disk.loggedStore, disk, group, databases)) old.merge(halvesBeside(disk, group));
   }
   const Records stored = group.records;
