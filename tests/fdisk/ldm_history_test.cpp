@@ -1198,6 +1198,32 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheDiskOfTheNewerOneLacksARecord) {
   }
 }
 
+TEST_F(GroupWithAPast, IsReadWhereDisksThatWereUsedApartGaveTheNumberOfAPieceToAnotherRecord) {
+  makeGroup(4);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  for (const std::uint32_t id : {1, 2}) {
+    keepOnly({id});
+    store(id);
+  }
+  Database database;
+  ASSERT_EQ(readDatabase(disks.image(2), mbrPrivHeadSector, database).code(), 0u);
+  Records& records = database.records;
+  records.fieldsOf<VolumeFields>(mirror.rid)->VolSize -= 100;
+  std::vector<std::uint64_t> pieces, unused;
+  for (const Vblk* piece : records.piecesOf(*records.findRecordByRid(mirror.rid))) pieces.push_back(piece->rid);
+  for (const Vblk& record : records) {
+    if (record.kind() == VblkKind::Disk && records.childrenOf(record).empty()) unused.push_back(record.rid);
+  }
+  ASSERT_EQ(unused.size(), pieces.size());
+  for (std::size_t i = 0; i < pieces.size(); ++i) {
+    records.renumber(pieces[i], records.maxRid() + 1);
+    records.renumber(unused[i], pieces[i]);
+  }
+  putDatabase(disks.image(2), database);
+  keepOnly({1, 2});
+  EXPECT_NE(stateOf(mirror), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheVmdbOfTheNewerOneIsDamaged) {
   for (const std::uint32_t kept : {1, 2}) {
     makeGroup(2);

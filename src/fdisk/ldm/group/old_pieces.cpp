@@ -60,7 +60,7 @@ bool lacksOldPiece(const Records& records, const Database& other, const Vblk& vo
   const std::vector<const Vblk*> pieces = other.records.piecesOf(volume);
   return std::ranges::any_of(pieces, [&](const Vblk* then) {
     const Vblk* now = records.findRecordByRid(then->rid);
-    return now &&
+    return now && now->kind() == then->kind() &&
            (isParity ? hasSame(records, *then, other.records)
                      : mayHaveSameHalf(records, *other.records.parentOf(*then), other.records)) &&
            other.records.waitsForData(*then) && !records.waitsForData(*now);
