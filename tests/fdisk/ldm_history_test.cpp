@@ -1960,6 +1960,17 @@ TEST_F(GroupWithAPast, ReadsNothingFromADiskOrItsCopyWhereOthersHaveItAll) {
   }
 }
 
+TEST_F(GroupWithAPast, ReactivatesAMirrorBesideACopyOfTheDiskWithItsOnlyGoodHalf) {
+  makeGroup(2);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  keepOnly({1});
+  store(1);
+  disks.addCopy(disks.image(1).path(), disks.image(1).lastSector() + 1);
+  disks.putBack(2);
+  reactivate(mirror);
+  EXPECT_TRUE(isThere(mirror));
+}
+
 TEST_F(GroupWithAPast, KeepsADiskThatAVolumeNeedsBesideACopyWithADamagedDatabaseWhileAnotherIsMissing) {
   for (const auto& [type, ids] : redundantVolumes) {
     makeGroup(3);

@@ -241,7 +241,7 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
   // A RAID that may have taken a disk may have written over it, too, and of a disk and its copy, only one was written.
   // Where the others do without it, it isn't read.
   const auto isEnough = [&](const Vblk* plex) {
-    const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid); };
+    const auto isCurrent = [&](const Vblk* piece) { return current.contains(piece->rid) && !isToBeFilled(*piece); };
     std::uint64_t lost = columnCountOf(*plex->as<PlexFields>());  // a damaged database may lack the pieces of one
     for (const auto& [number, pieces] : columnsOf(records, *plex)) lost -= std::ranges::all_of(pieces, isCurrent);
     return lost <= (hasParity(volumeTypeOf(volume)) ? 1 : 0);
