@@ -1225,7 +1225,7 @@ TEST_F(GroupWithAPast, IsReadWhereDisksThatWereUsedApartGaveTheNumberOfAPieceToA
 }
 
 TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheVmdbOfTheNewerOneIsDamaged) {
-  for (const std::uint32_t kept : {1, 2}) {
+  for (const auto& [kept, damagedSectors] : {std::pair(1u, 1u), {2u, 1u}, {2u, 8u}}) {
     makeGroup(2);
     const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
     keepOnly({2});
@@ -1233,7 +1233,8 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheVmdbOfTheNewerOneIsDamaged) {
     const std::vector<std::byte> newer = writeHalf(mirror, 2);
     disks.putBack(1);
     const std::uint64_t vmdb = disks.read().findDiskById(2)->heads.vblkAreaStart;
-    disks.image(2).setSector(vmdb, std::vector<std::byte>(sectorSize));
+    for (std::uint64_t i = 0; i < damagedSectors; ++i)
+      disks.image(2).setSector(vmdb + i, std::vector<std::byte>(sectorSize));
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
     giveUpHalf(mirror, 3 - kept);
     EXPECT_EQ(firstSectorOf(guidOf(mirror)) == newer, kept == 2);

@@ -27,6 +27,14 @@ struct Copy {
 
 bool isCorruption(const Common::Error& error) { return error.code() != ErrorCode::ldmVersionUnknown; }
 
+/// Whether the last store of the database left its number with the disks that were there, as other systems don't. Where
+/// the record of such a disk is damaged, that number is far from all others.
+bool isNoted(const Database& own) {
+  constexpr std::uint64_t mostSteps = 16;  // of another system, without a record that tells of them
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  return own.records.tellDisksOf(last) || largestCommitId(own.records) + mostSteps < last;
+}
+
 /// Of a database without a VMDB. 0 where the last store was cut off, or was another system's: these don't leave their
 /// numbers with the disks, and nobody could tell whether the group has heard of them.
 std::uint64_t loggedStoreOf(SimpleDisk& disk, Database& database) {
@@ -35,9 +43,9 @@ std::uint64_t loggedStoreOf(SimpleDisk& disk, Database& database) {
   if (!hasRegions || readSigned(disk, database.klogStart, "KLOG", log).failed()) return 0;
   database.vmdb = {};
   database.vmdb.lastVblkIndex = ~std::uint32_t{0};
+  database.vmdb.committedLogId = log.logCommitId;
   const bool isWhole = readRecords(disk, database).ok() && !database.isInterrupted;
-  const std::uint64_t store = log.logCommitId.value();
-  return isWhole && database.records.tellDisksOf(store) ? store : 0;
+  return isWhole && isNoted(database) ? log.logCommitId.value() : 0;
 }
 
 /// Of every disk that is there. One whose copy can't be read shows it by its type.
@@ -330,14 +338,6 @@ void addUnknownPartners(LdmDiskGroup& group) {
     group.disks.push_back(makeMissingDisk(group, {.DiskGuid = {guid}}));
     group.disks.back().diskRid = group.takeRid();
   }
-}
-
-/// Whether the last store of the database left its number with the disks that were there, as other systems don't. Where
-/// the record of such a disk is damaged, that number is far from all others.
-bool isNoted(const Database& own) {
-  constexpr std::uint64_t mostSteps = 16;  // of another system, without a record that tells of them
-  const std::uint64_t last = own.vmdb.committedLogId.value();
-  return own.records.tellDisksOf(last) || largestCommitId(own.records) + mostSteps < last;
 }
 
 /// Whether the group, or another disk, knows of this store of a disk. If none does, the disk was used apart.
