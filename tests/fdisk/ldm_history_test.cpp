@@ -2633,6 +2633,23 @@ TEST_P(GroupWithAForgedDisk, IsWholeAndCanBeChangedWithAndWithoutIt) {
 INSTANTIATE_TEST_SUITE_P(Harms, GroupWithAForgedDisk, testing::ValuesIn(harms),
                          [](const auto& harm) { return harm.param.name; });
 
+TEST_F(GroupWithAPast, IsReadWhereAMirrorHasNoColumns) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  LdmDiskGroup forged = disks.read();
+  for (Vblk& record : forged.records) {
+    if (auto* half = record.as<PlexFields>()) half->Layout = PlexFields::striped;
+  }
+  storeElsewhere(disks, false, &forged);
+  store(3);
+  keepOnly({2});
+  make(LdmVolType::Simple, 300, {2});
+  keepOnly({3});
+  store(3);
+  keepOnly({1, 2, 3});
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Unknown);
+}
+
 TEST_F(GroupWithAPast, BringsNoVolumeBackWithAColumnInTheDatabaseOfAMember) {
   makeGroup(3);
   const Volume raid = make(LdmVolType::Raid5, 1024, {1, 2, 3});

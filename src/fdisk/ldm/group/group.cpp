@@ -251,6 +251,7 @@ std::set<std::uint64_t> LdmDiskGroup::currentPieces(const Vblk& volume) const {
 }
 
 std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
+  if (!isSound(records, plex)) return {0, 1};
   const auto& fields = *plex.as<PlexFields>();
   const Vblk* volume = records.parentOf(plex);
   const std::uint64_t dataColumns = columnCountOf(fields) - (fields.Layout == PlexFields::raid);

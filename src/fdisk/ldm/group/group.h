@@ -84,7 +84,8 @@ class LdmDiskGroup {
   [[nodiscard]] Common::Error checkChangeable() const;
   /// Whether the sizes and places of all pieces fit together. A change needs that.
   bool isLayoutSound(const Vblk& volume) const;
-  /// Of the columns of a plex with a sound layout, those that don't hold what they should. A concatenated one has one.
+  /// Of the columns of a plex, those that don't hold what they should. A concatenated one has one. With an unsound
+  /// layout, these are more than any volume can do without.
   std::set<std::uint64_t> lostColumns(const Vblk& plex) const;
   /// The pieces of a volume that hold what was written last, by their RIDs. Of a mirror or a RAID-5 volume these are
   /// the ones that can have missed no write: since their disks were last there, the others weren't enough for one.
