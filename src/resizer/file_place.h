@@ -9,6 +9,8 @@ namespace resizer {
 
 /// In bytes.
 struct FilePlace {
+  static constexpr std::uint64_t smallestVolume = 256 << 10;
+
   std::uint64_t offset = 0;
   std::uint64_t fileSize = 0;  // 0: it is in none, or only in one that can't hold a volume
   bool isInDiskImage = false;

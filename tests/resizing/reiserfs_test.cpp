@@ -4,6 +4,7 @@
 
 #include "resizer/analysis.h"
 #include "resizer/driver.h"
+#include "resizer/file_finder.h"
 #include "resizing/marked_blocks.h"
 #include "resizing/work_disk.h"
 #include "support/temporary_folder.h"
@@ -84,6 +85,22 @@ TEST(ReiserVolume, MovesByLessThanABlock) {
              " skip=" + std::to_string(to.start * 512));
     expectSound(moved);
   }
+}
+
+TEST(ReiserVolume, TellsWhichFilesBeginInIt) {
+  const auto volume = filledVolume(false);
+  resizer::GenericPartitionInfo partition = partitionOn(*volume);
+  partition.type = FSType::reiserFs;
+  resizer::FileFinder files(partition);
+  const auto placeOf = [&](const std::string& content) {
+    return std::stoull(volume->run("grep -abom1 '" + content + " ' {}")) / 512;
+  };
+  for (const auto& [name, blocks] : {std::pair("large", 4400), std::pair("pieces", 1950)}) {
+    const auto found = files.findAt(placeOf(name + std::string("0")));
+    ASSERT_TRUE(found) << name;
+    EXPECT_TRUE(found->isVolume(blocks * blockSize)) << name;
+  }
+  EXPECT_FALSE(files.findAt(placeOf("large7")));  // goes on there
 }
 
 TEST(ReiserVolume, KeepsALabelInAnotherEncoding) {

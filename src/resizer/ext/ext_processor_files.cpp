@@ -26,8 +26,8 @@ bool beginsLikeDiskImage(std::span<const std::byte> head) {
   });
 }
 
-/// What is smaller holds no volume, or at most one that begins with the file: no image of a disk is that small.
-constexpr std::uint64_t smallestVolume = 256 << 10, smallestImage = 16 << 20;
+/// What is smaller holds at most a volume that begins with the file: no image of a disk is that small.
+constexpr std::uint64_t smallestImage = 16 << 20;
 
 // What a search can wait for. More of either only the strangest volumes need.
 constexpr std::uint64_t mostTableBytes = 1 << 30;
@@ -117,7 +117,7 @@ void ExtProcessor::readFileRuns() {
   bool hasAllMaps = true;
   const Common::Error error = runEntry([&] {
     forEachFile([&](const Inode& inode) {
-      if (inode.size() < smallestVolume) return;
+      if (inode.size() < FilePlace::smallestVolume) return;
       if (fileRuns_->runs.size() > mostRuns) throw UnsupportedFS();
       std::vector<BlockRun> runs = runsIn(inode);
       const bool hasStart = !runs.empty() && runs[0].logical == 0;

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "common/byte_view.h"
+#include "resizer/file_finder.h"
 #include "resizer/foreign/btrfs_use.h"
 #include "resizer/foreign/read_sectors.h"
 #include "resizer/foreign/repaired_disk.h"
@@ -179,18 +180,19 @@ std::optional<VolumeWithoutSuperblock> findReiserFs(Fdisk::SimpleDisk& disk) {
   const std::uint64_t lastUse = readReiserFolderUse(disk), perBlock = volume.sectorsPerBlock;
   if (lastUse == 0) return std::nullopt;
   const Reiser::Geometry its{perBlock * disk.sectorSize(), volume.fileSystemSize / perBlock, volume.typeValue3};
-  const auto isInUse = [&disk, its](std::uint64_t block) {
-    const std::uint64_t bitmap = its.bitmapOf(block / its.groupSize()), bit = block % its.groupSize();
+  const auto isWrittenOver = [&](std::uint64_t bitmap) {
     const std::string bits = readSectors(disk, bitmap * its.blockSize, its.blockSize);
-    return block < its.blockCount && !bits.empty() && (bits[bit / 8] >> bit % 8 & 1) != 0;
+    const std::uint64_t itself = bitmap % its.groupSize();
+    return bits.empty() || (bits[itself / 8] >> itself % 8 & 1) == 0;
   };
   // A large disk has thousands. Other file systems fill it in steps of a power of two.
   constexpr std::uint64_t mostRead = 100;
   for (std::uint64_t group = 0; group < its.groupCount(); group += its.groupCount() / mostRead | 1) {
-    if (!isInUse(its.bitmapOf(group))) return std::nullopt;
+    if (isWrittenOver(its.bitmapOf(group))) return std::nullopt;
   }
+  const auto files = std::make_shared<FileFinder>(whole);
   return VolumeWithoutSuperblock{"reiserfs", volume.fileSystemSize, lastUse,
-                                 [=](std::uint64_t sector) { return FilePlace::ofSector(isInUse(sector / perBlock)); }};
+                                 [=](std::uint64_t sector) { return files->findAt(sector); }};
 }
 
 }  // namespace

@@ -97,6 +97,8 @@ struct Key {
   static constexpr std::uint32_t ofUnfinishedWork = 0xFFFFFFFF;
   /// In place of an object: the item lists bad blocks.
   static constexpr std::uint32_t ofBadBlocks = 0xFFFFFFFF;
+  /// The offset of a file's first blocks.
+  static constexpr std::uint32_t startOfFile = 1;
 
   u32 folder, object;
   u32 offset;

@@ -1,5 +1,8 @@
 // How the ReiserFS processor reads journal, bitmap and tree, and holds them against one another.
+#include <tuple>
+
 #include "fdisk/buffer.h"
+#include "resizer/framework/entry.h"
 #include "resizer/framework/replayed_reads.h"
 #include "resizer/reiserfs/node.h"
 #include "resizer/reiserfs/reiserfs_processor.h"
@@ -115,9 +118,21 @@ void ReiserFSProcessor::GetBitmap(Bitmap& used) {
 }
 
 std::optional<FilePlace> ReiserFSProcessor::FindFileAt(std::uint64_t sector) {
-  Bitmap used;
-  GetBitmap(used);
-  return FilePlace::ofSector(used.test(sector / sectorsPerBlock_));
+  if (!fileStarts_) {
+    // A log that can't be understood leaves the tree as it is.
+    std::ignore = runEntry([&] { ReadJournal(); });
+    fileStarts_.emplace(super_, [&](std::uint64_t node, std::byte* buffer) { ReadJournaledBlocks(node, 1, buffer); });
+  }
+  const std::uint64_t block = sector / sectorsPerBlock_;
+  if (const std::uint64_t size = fileStarts_->sizeAt(block))
+    return FilePlace{sector % sectorsPerBlock_ * sectorSize_, size};
+  const Reiser::Geometry its = geometry();
+  if (block >= its.blockCount) return FilePlace{};
+  // A large volume has thousands of them.
+  Fdisk::AlignedBuffer bits(its.blockSize);
+  ReadJournaledBlocks(its.bitmapOf(block / its.groupSize()), 1, bits.data());
+  const std::uint64_t bit = block % its.groupSize();
+  return FilePlace::ofSector(CountSetBits(bits.bytes(), bit, bit + 1) != 0);
 }
 
 // The tree.

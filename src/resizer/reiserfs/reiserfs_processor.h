@@ -3,6 +3,7 @@
 
 #include "resizer/framework/fs_processor.h"
 #include "resizer/framework/unix_file_counts.h"
+#include "resizer/reiserfs/file_starts.h"
 #include "resizer/reiserfs/journal_scan.h"
 
 namespace resizer {
@@ -80,6 +81,7 @@ class ReiserFSProcessor : public FSProcessor {
 
   Stage stage_ = Stage::superblock;
   Reiser::JournalState journal_;
+  std::optional<Reiser::FileStarts> fileStarts_;
   Bitmap tree_;                   // its nodes, and the blocks of data
   Bitmap nodes_, pointingNodes_;  // the latter: those that hold numbers of blocks
 };

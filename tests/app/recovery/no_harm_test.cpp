@@ -22,6 +22,7 @@
 #include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
 #include "resizer/fat/dos_time.h"
+#include "resizer/reiserfs/layout.h"
 #include "support/disk_group.h"
 #include "support/dynamic_disk.h"
 #include "support/foreign_files.h"
@@ -134,6 +135,42 @@ Step fileInReiserFs(std::uint64_t firstMiB, std::uint64_t countMiB) {
   return shell("head -c " + std::to_string(countMiB * bytesPerMiB) +
                " /dev/zero | tr '\\0' '\\377' | dd of=$disk bs=1 conv=notrunc seek=" +
                std::to_string(bitmap + firstMiB * bytesPerMiB));
+}
+
+/// The same, named by the root folder's leaf, too.
+Step listedFileInReiserFs(std::uint64_t firstMiB, std::uint64_t countMiB) {
+  return [=](DiskImage& disk) {
+    using namespace resizer::Reiser;
+    constexpr std::uint64_t perBlock = 8;
+    fileInReiserFs(firstMiB, countMiB)(disk);
+    const auto super = *Common::ByteView(disk.sector(Superblock::place / 512)).at<Superblock>(0);
+    std::vector<std::byte> leaf;
+    for (std::uint64_t i = 0; i < perBlock; ++i) {
+      const std::vector<std::byte> sector = disk.sector(super.rootBlock.value() * perBlock + i);
+      leaf.insert(leaf.end(), sector.begin(), sector.end());
+    }
+    const auto put = [&](std::size_t place, const auto& part) { std::memcpy(&leaf[place], &part, sizeof part); };
+    auto head = *Common::ByteView(leaf).at<NodeHead>(0);
+    std::size_t items = sizeof head + head.count.value() * sizeof(ItemHead);
+    std::size_t body = Common::ByteView(leaf).at<ItemHead>(items - sizeof(ItemHead))->place.value();
+    const auto add = [&](std::uint32_t offset, std::uint32_t kind, const auto& part) {
+      body -= sizeof part;
+      put(body, part);
+      put(items, ItemHead{{u32(2), u32(3), u32(offset), u32(kind << 28)}, u16(0), u16(sizeof part), u16(body), u16(1)});
+      items += sizeof(ItemHead);
+    };
+    StatData file{};
+    file.mode = 0100644;
+    file.size = countMiB << 20;
+    add(0, ItemHead::statData, file);
+    add(1, ItemHead::indirect, u32(firstMiB << 8));
+    head.count = head.count.value() + 2;
+    put(0, head);
+    for (std::uint64_t i = 0; i < perBlock; ++i) {
+      disk.setSector(super.rootBlock.value() * perBlock + i,
+                     std::vector<std::byte>(&leaf[i * 512], &leaf[i * 512] + 512));
+    }
+  };
 }
 
 /// As if the ext4 that begins there had last been used then, in seconds since 1970.
@@ -1011,6 +1048,12 @@ const Case cases[] = {
     {"AFileOfAWholeDiskReiserFsThatGotAPartition",
      {at(0, 200, reiserFs), fileInReiserFs(40, 50), at(40, 50, oldExt4), lastUsed(40, 4000000000),
       table("label: dos\\n150M,20M")},
+     "40+50",
+     "dos 1:150+20",
+     Sectors{},
+     false},
+    {"ANewFileOfAWholeDiskReiserFsThatGotAPartition",
+     {at(0, 200, reiserFs), listedFileInReiserFs(40, 50), at(40, 50, laterExt4), table("label: dos\\n150M,20M")},
      "40+50",
      "dos 1:150+20",
      Sectors{},
