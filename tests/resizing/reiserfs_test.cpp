@@ -88,19 +88,24 @@ TEST(ReiserVolume, MovesByLessThanABlock) {
 }
 
 TEST(ReiserVolume, TellsWhichFilesBeginInIt) {
-  const auto volume = filledVolume(false);
-  resizer::GenericPartitionInfo partition = partitionOn(*volume);
-  partition.type = FSType::reiserFs;
-  resizer::FileFinder files(partition);
-  const auto placeOf = [&](const std::string& content) {
-    return std::stoull(volume->run("grep -abom1 '" + content + " ' {}")) / 512;
-  };
-  for (const auto& [name, blocks] : {std::pair("large", 4400), std::pair("pieces", 1950)}) {
-    const auto found = files.findAt(placeOf(name + std::string("0")));
-    ASSERT_TRUE(found) << name;
-    EXPECT_TRUE(found->isVolume(blocks * blockSize)) << name;
+  for (const bool hasLostLog : {false, true}) {
+    SCOPED_TRACE(hasLostLog);
+    const auto volume = filledVolume(hasLostLog);
+    // Its first transactions are left.
+    if (hasLostLog) volume->run("dd if=/dev/zero of={} bs=4096 seek=200 count=8011 conv=notrunc");
+    resizer::GenericPartitionInfo partition = partitionOn(*volume);
+    partition.type = FSType::reiserFs;
+    resizer::FileFinder files(partition);
+    const auto placeOf = [&](const std::string& content) {
+      return std::stoull(volume->run("grep -abom1 '" + content + " ' {}")) / 512;
+    };
+    for (const auto& [name, blocks] : {std::pair("large", 4400), std::pair("pieces", 1950)}) {
+      const auto found = files.findAt(placeOf(name + std::string("0")));
+      ASSERT_TRUE(found) << name;
+      EXPECT_TRUE(found->isVolume(blocks * blockSize)) << name;
+    }
+    EXPECT_FALSE(files.findAt(placeOf("large7")));  // goes on there
   }
-  EXPECT_FALSE(files.findAt(placeOf("large7")));  // goes on there
 }
 
 TEST(ReiserVolume, KeepsALabelInAnotherEncoding) {

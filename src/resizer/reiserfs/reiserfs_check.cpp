@@ -119,8 +119,9 @@ void ReiserFSProcessor::GetBitmap(Bitmap& used) {
 
 std::optional<FilePlace> ReiserFSProcessor::FindFileAt(std::uint64_t sector) {
   if (!fileStarts_) {
-    // A log that can't be understood leaves the tree as it is.
-    std::ignore = runEntry([&] { ReadJournal(); });
+    // A log that isn't needed may have lost its header since, and then it would bring back an older tree. One that
+    // can't be understood leaves the tree as it is.
+    if (super_.unmountState.value() != Superblock::cleanlyUnmounted) std::ignore = runEntry([&] { ReadJournal(); });
     fileStarts_.emplace(super_, [&](std::uint64_t node, std::byte* buffer) { ReadJournaledBlocks(node, 1, buffer); });
   }
   const std::uint64_t block = sector / sectorsPerBlock_;
