@@ -5,6 +5,7 @@
 #include "resizer/analysis.h"
 #include "resizer/driver.h"
 #include "resizer/file_finder.h"
+#include "resizer/reiserfs/file_starts.h"
 #include "resizing/marked_blocks.h"
 #include "resizing/work_disk.h"
 #include "support/temporary_folder.h"
@@ -106,6 +107,57 @@ TEST(ReiserVolume, TellsWhichFilesBeginInIt) {
     }
     EXPECT_FALSE(files.findAt(placeOf("large7")));  // goes on there
   }
+}
+
+/// A disk full of songs has a leaf for each, and a mechanical one takes 8 ms to read it.
+TEST(ReiserVolume, TellsOnlyLongFilesOfAVeryLargeTree) {
+  using namespace resizer::Reiser;
+  constexpr std::uint32_t perNode = 169, root = 20'000, firstLeaf = root + 1 + perNode, firstData = 100'000;
+  constexpr std::uint32_t lastSong = 15'000, endOfImage = lastSong + 40;  // the leaves that begin within them
+  Superblock super{};
+  super.blockCount = 1'000'000;
+  super.rootBlock = root;
+  super.blockSize = blockSize;
+  super.treeHeight = 4;
+  const auto fileAcross = [&](std::uint32_t leaf) {
+    return leaf > lastSong && leaf <= endOfImage ? lastSong + 1 : leaf;
+  };
+  const auto keyOf = [&](std::uint32_t leaf, std::uint32_t offset, std::uint32_t kind) {
+    return Key{u32(2), u32(fileAcross(leaf)), u32(offset), u32(kind << 28)};
+  };
+  int reads = 0;
+  const auto read = [&](std::uint64_t block, std::byte* node) {
+    ++reads;
+    const auto number = static_cast<std::uint32_t>(block);
+    const auto put = [&](std::size_t place, const auto& part) { std::memcpy(node + place, &part, sizeof part); };
+    if (number >= firstLeaf) {  // the next file begins in it, too
+      const std::uint32_t leaf = number - firstLeaf;
+      StatData file{};
+      file.size = leaf == lastSong ? 160 * MiB : 4 * MiB;
+      put(0, NodeHead{u16(1), u16(2), {}, {}, {}});
+      put(24, ItemHead{keyOf(leaf + 1, 0, ItemHead::statData), {}, u16(sizeof file), u16(1000), u16(1)});
+      put(48, ItemHead{keyOf(leaf + 1, 1, ItemHead::indirect), {}, u16(4), u16(2000), u16(1)});
+      put(1000, file);
+      put(2000, u32(firstData + leaf));
+      return;
+    }
+    const std::uint32_t level = number == root ? 3 : 2, leavesInChild = level == 3 ? perNode : 1;
+    const std::uint32_t firstChild = level == 3 ? root + 1 : firstLeaf + (number - root - 1) * perNode;
+    const std::uint32_t before = level == 3 ? 0 : (number - root - 1) * perNode;
+    put(0, NodeHead{u16(level), u16(perNode - 1), {}, {}, {}});
+    for (std::uint32_t i = 0; i < perNode; ++i) {
+      if (i != 0) put(24 + (i - 1) * sizeof(Key), keyOf(before + i * leavesInChild, 4097, ItemHead::indirect));
+      put(24 + (perNode - 1) * sizeof(Key) + i * sizeof(Child), Child{u32(firstChild + i), {}, {}});
+    }
+  };
+  EXPECT_EQ(FileStarts(super, read).sizeAt(firstData + lastSong), 160 * MiB);
+  EXPECT_LT(reads, 11'000);
+
+  // A forged one may name any block.
+  reads = 0;
+  super.blockCount = firstLeaf;
+  FileStarts(super, read);
+  EXPECT_EQ(reads, 1 + perNode);
 }
 
 TEST(ReiserVolume, KeepsALabelInAnotherEncoding) {

@@ -23,10 +23,13 @@ bool goesOnWithBlocks(const Key& first) {
   return first.kind.value() == ItemHead::oldIndirect || first.kind.value() >> 28 == ItemHead::indirect;
 }
 
+constexpr std::size_t mostNodes = 10'000;  // a search can wait for them
+constexpr std::size_t leavesOfLongFile = 16;
+
 }  // namespace
 
 FileStarts::FileStarts(const Superblock& super, ReadBlock read)
-    : read_(std::move(read)), blockSize_(super.blockSize.value()) {
+    : read_(std::move(read)), blockSize_(super.blockSize.value()), blockCount_(super.blockCount.value()) {
   readNode(super.rootBlock.value(), super.treeHeight.value() - 1u, {}, {});
 }
 
@@ -35,13 +38,16 @@ std::uint64_t FileStarts::sizeAt(std::uint64_t block) const {
   return found == sizes_.end() ? 0 : found->second;
 }
 
-void FileStarts::readNode(std::uint64_t block, unsigned level, const Key& first, const Key& next) {
-  constexpr std::size_t mostNodes = 10'000;  // a search can wait for them
-  const bool isInFile = goesOnWithBlocks(next);
+bool FileStarts::mayBeginFile(const Key& first, const Key& next, const Key& farther) const {
+  const bool endsInFile = goesOnWithBlocks(next);
   const bool isOnlyInFile =
-      isInFile && goesOnWithBlocks(first) && first.offset.value() != Key::startOfFile && areOfOneFile(first, next);
-  if (level == NodeHead::leaf && (isOnlyInFile || (!isInFile && nodes_.size() > mostNodes))) return;
-  if (level < NodeHead::leaf || level > NodeHead::highestLevel || !nodes_.insert(block).second) return;
+      endsInFile && goesOnWithBlocks(first) && first.offset.value() != Key::startOfFile && areOfOneFile(first, next);
+  return !isOnlyInFile && (nodes_.size() <= mostNodes || (endsInFile && areOfOneFile(next, farther)));
+}
+
+void FileStarts::readNode(std::uint64_t block, unsigned level, const Key& first, const Key& next) {
+  if (level < NodeHead::leaf || level > NodeHead::highestLevel) return;
+  if (block >= blockCount_ || !nodes_.insert(block).second) return;
   Fdisk::AlignedBuffer buffer(blockSize_);
   if (runEntry([&] { read_(block, buffer.data()); }).failed()) return;
   const ByteView node(buffer.bytes());
@@ -49,11 +55,13 @@ void FileStarts::readNode(std::uint64_t block, unsigned level, const Key& first,
   if (head.level.value() != level) return;
   if (level == NodeHead::leaf) return readLeaf(node.bytes());
   const std::size_t keys = head.count.value(), children = sizeof head + keys * sizeof(Key);
-  const auto keyBehind = [&](std::size_t child) { return *node.at<Key>(sizeof head + child * sizeof(Key)); };
   if (children + (keys + 1) * sizeof(Child) > node.size()) return;
+  const auto keyOf = [&](std::size_t child) {
+    return child == 0 ? first : child > keys ? next : *node.at<Key>(sizeof head + (child - 1) * sizeof(Key));
+  };
   for (std::size_t i = 0; i <= keys; ++i) {
-    readNode(node.at<Child>(children + i * sizeof(Child))->block.value(), level - 1, i == 0 ? first : keyBehind(i - 1),
-             i == keys ? next : keyBehind(i));
+    if (level - 1 == NodeHead::leaf && !mayBeginFile(keyOf(i), keyOf(i + 1), keyOf(i + leavesOfLongFile))) continue;
+    readNode(node.at<Child>(children + i * sizeof(Child))->block.value(), level - 1, keyOf(i), keyOf(i + 1));
   }
 }
 
