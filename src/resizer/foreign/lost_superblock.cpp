@@ -170,15 +170,16 @@ std::uint64_t readReiserFolderUse(Fdisk::SimpleDisk& disk) {
   return 0;
 }
 
-/// It keeps its superblock. What came after it has mostly written over some bitmaps, for these lie all over the disk.
+/// It keeps its superblock. What came after it has mostly written over the first leaf, which lies where the first
+/// partition does, or over some bitmaps, for these lie all over the disk. The files that are left still tell.
 std::optional<VolumeWithoutSuperblock> findReiserFs(Fdisk::SimpleDisk& disk) {
   GenericPartitionInfo whole, volume;
   whole.drive = &disk;
   whole.size = disk.lastSector() + 1;
   whole.type = FSType::reiserFs;
   if (runEntry([&] { RecogniseFileSystem(whole, volume); }).failed()) return std::nullopt;
-  const std::uint64_t lastUse = readReiserFolderUse(disk), perBlock = volume.sectorsPerBlock;
-  if (lastUse == 0) return std::nullopt;
+  std::uint64_t lastUse = readReiserFolderUse(disk);
+  const std::uint64_t perBlock = volume.sectorsPerBlock;
   const Reiser::Geometry its{perBlock * disk.sectorSize(), volume.fileSystemSize / perBlock, volume.typeValue3};
   const auto isWrittenOver = [&](std::uint64_t bitmap) {
     const std::string bits = readSectors(disk, bitmap * its.blockSize, its.blockSize);
@@ -188,7 +189,7 @@ std::optional<VolumeWithoutSuperblock> findReiserFs(Fdisk::SimpleDisk& disk) {
   // A large disk has thousands. Other file systems fill it in steps of a power of two.
   constexpr std::uint64_t mostRead = 100;
   for (std::uint64_t group = 0; group < its.groupCount(); group += its.groupCount() / mostRead | 1) {
-    if (isWrittenOver(its.bitmapOf(group))) return std::nullopt;
+    if (lastUse != 0 && isWrittenOver(its.bitmapOf(group))) lastUse = 0;
   }
   const auto files = std::make_shared<FileFinder>(whole);
   return VolumeWithoutSuperblock{"reiserfs", volume.fileSystemSize, lastUse,

@@ -14,7 +14,7 @@ namespace resizer {
 struct VolumeWithoutSuperblock {
   std::string signature;  // libblkid's name
   std::uint64_t length;   // in sectors
-  std::uint64_t lastUse;  // in seconds since 1970
+  std::uint64_t lastUse;  // in seconds since 1970; 0: of a ReiserFS that something was written over
   FindFile findFileAt;    // only of an LVM or ReiserFS
 };
 
