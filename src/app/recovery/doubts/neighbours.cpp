@@ -7,8 +7,8 @@
 
 bool hasNeighbourInFront(const Surroundings& around, const FoundPartition& find) {
   const SearchRegion* region = around.regionAt(find.start);
-  return (region && find.follows(region->first)) ||
-         std::ranges::any_of(around.finds, [&](const FoundPartition* f) { return find.follows(f->volumeEnd()); }) ||
+  const auto isInFront = [&](const FoundPartition* f) { return find.follows(f->volumeEnd()) && !around.isGuest(*f); };
+  return (region && find.follows(region->first)) || std::ranges::any_of(around.finds, isInFront) ||
          std::ranges::any_of(around.foreignVolumes,
                              [&](const ForeignVolume& v) { return find.follows(v.start + v.length); });
 }
