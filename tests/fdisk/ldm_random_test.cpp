@@ -1729,7 +1729,19 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::create, 3, {3}, unit, LdmVolType::Simple},
                         {Act::putBack, 0, {2}}},
                        1,
-                       LdmVolumeState::Failed}};
+                       LdmVolumeState::Failed},
+                      {"AMirrorThatGotAHalfBesideADiskWithOneThatIsUnknown",
+                       4,
+                       {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                        {Act::take, 0, {2}},
+                        {Act::mirror, 1, {4}},
+                        {Act::swap},
+                        {Act::unmirror, 1, {0}},
+                        {Act::putBack, 0, {3}},
+                        {Act::putBack, 0, {4}},
+                        {Act::mirror, 1, {3}}},
+                       1,
+                       LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

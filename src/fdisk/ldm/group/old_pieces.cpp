@@ -162,9 +162,11 @@ std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, c
     const auto& place = *piece->as<SubdiskFields>();
     isOwnGood |= ownDisk && place.DiskRID == ownDisk->rid && !isOldPiece(group.records, *piece);
     if (!diskRids.contains(place.DiskRID)) continue;
-    beside.insert(piece->rid);
     const Vblk* disk = own.records.findDiskByGuid(group.findDiskByRid(place.DiskRID)->diskGuid);
     const Vblk* there = findPiece(own.records, *disk, group.records, place);
+    // One that was made since then was filled from the others.
+    if (!there && commitIdOf(*piece) > own.vmdb.committedLogId.value()) continue;
+    beside.insert(piece->rid);
     if (there && lastChangeOf(own.records, *there) > lastChangeOf(group.records, *piece)) older.insert(piece->rid);
   }
   return isOwnGood ? beside : older;
