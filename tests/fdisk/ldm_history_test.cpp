@@ -460,18 +460,22 @@ TEST_F(GroupWithAPast, KeepsVolumesWhoseDisksWereAwayTogether) {
   const Volume volumes[] = {make(LdmVolType::Mirrored, 300, {3, 4}), make(LdmVolType::Raid5, 512, {2, 3, 4}),
                             make(LdmVolType::Raid5, 512, {1, 3, 4})};
   const auto expectAll = [&](LdmVolumeState state) {
-    const LdmDiskGroup group = disks.read();
     for (const Volume& volume : volumes) {
       EXPECT_TRUE(isThere(volume)) << volume.rid;
-      EXPECT_EQ(group.GetVolumeState(*group.records.findRecordByRid(volume.rid)), state) << volume.rid;
+      EXPECT_EQ(stateOf(volume), state) << volume.rid;
     }
   };
   for (const std::uint32_t id : {2, 3, 4}) disks.take(id);
   make(LdmVolType::Simple, 100, {1});
   for (const std::uint32_t id : {2, 3, 4}) disks.putBack(id);
-  expectAll(LdmVolumeState::Healthy);
+  for (const Volume& volume : volumes) {
+    EXPECT_TRUE(isThere(volume)) << volume.rid;
+    const bool isOnFirst = &volume == &volumes[2];  // whose last store the others haven't heard of
+    EXPECT_EQ(stateOf(volume), isOnFirst ? LdmVolumeState::FailedRedundancy : LdmVolumeState::Healthy) << volume.rid;
+  }
 
   make(LdmVolType::Simple, 100, {1});  // wherever it is, the others learn that they are members again
+  expectAll(LdmVolumeState::Healthy);
   disks.take(3);
   expectAll(LdmVolumeState::FailedRedundancy);
 }

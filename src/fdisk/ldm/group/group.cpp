@@ -270,6 +270,13 @@ std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
   return lost;
 }
 
+/// Whether all these disks had the same last store. Else those that missed the last one of another would take an older
+/// copy of that for good, though they were written together since.
+static bool hadSameStore(const std::set<const LdmDisk*>& disks) {
+  return std::ranges::all_of(disks,
+                             [&](const LdmDisk* disk) { return disk->lastStore == (*disks.begin())->lastStore; });
+}
+
 /// Whether disks that the last store hasn't reached would count other pieces than these.
 static bool hasFormerLayout(const LdmDiskGroup& group, const Vblk& volume) {
   return std::ranges::any_of(group.disks, [&](const LdmDisk& disk) {
@@ -294,6 +301,7 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
   }
   if (whole == 0 || !disksOfFormerMirror(*this, volume).empty()) return LdmVolumeState::Failed;
   const bool isWritable = whole == plexes.size() && !mayBeMixed(volume) && !hasFormerLayout(*this, volume) &&
+                          (!isRedundant(volume) || hadSameStore(disksOf(volume))) &&
                           std::ranges::none_of(disksOf(volume), &LdmDisk::mayBeInRaid);
   return isWritable ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
 }
