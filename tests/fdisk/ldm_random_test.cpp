@@ -1756,7 +1756,23 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::putBack, 0, {4}},
                         {Act::mirror, 1, {3}}},
                        1,
-                       LdmVolumeState::Healthy}};
+                       LdmVolumeState::Healthy},
+                      {"AMirrorThatGotAHalfFromOneThatIsOlderThanThatOfADiskWhichWasUsedWithItsCopy",
+                       3,
+                       {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                        {Act::copy, 0, {2, 5}, 1},
+                        {Act::take, 0, {3}},
+                        {Act::create, 2, {1}, unit, LdmVolType::Simple},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::create, 3, {2}, unit, LdmVolType::Simple},  // numbers grow by chance
+                        {Act::create, 4, {2}, unit, LdmVolType::Simple},
+                        {Act::create, 5, {2}, unit, LdmVolType::Simple},
+                        {Act::create, 6, {2}, unit, LdmVolType::Simple},
+                        {Act::mirror, 1, {3}},
+                        {Act::putBack, 0, {1}}},
+                       1,
+                       LdmVolumeState::Failed}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

@@ -150,28 +150,6 @@ bool hasGoodHalf(const Database& own, const RecordGuid& mirror) {
   });
 }
 
-/// What these disks have of a volume may be older than what the database's own disk has, if the group calls both good,
-/// or the database knows a later state of it. So may a mirror's half, though its disk has called the other one old.
-std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, const LdmDiskGroup& group,
-                                      const Database& own, const Vblk& known) {
-  std::set<std::uint64_t> beside, older;
-  if (diskRids.empty()) return older;
-  const Vblk* ownDisk = group.records.findDiskByGuid(own.privHead.diskGuid.text());
-  bool isOwnGood = hasGoodHalf(own, known.as<VolumeFields>()->GUID);
-  for (const Vblk* piece : group.records.piecesOf(known)) {
-    const auto& place = *piece->as<SubdiskFields>();
-    isOwnGood |= ownDisk && place.DiskRID == ownDisk->rid && !isOldPiece(group.records, *piece);
-    if (!diskRids.contains(place.DiskRID)) continue;
-    const Vblk* disk = own.records.findDiskByGuid(group.findDiskByRid(place.DiskRID)->diskGuid);
-    const Vblk* there = findPiece(own.records, *disk, group.records, place);
-    // One that was made since then was filled from the others.
-    if (!there && commitIdOf(*piece) > own.vmdb.committedLogId.value()) continue;
-    beside.insert(piece->rid);
-    if (there && lastChangeOf(own.records, *there) > lastChangeOf(group.records, *piece)) older.insert(piece->rid);
-  }
-  return isOwnGood ? beside : older;
-}
-
 /// Whether this database has the last store of the other one, whose disk wasn't used since then.
 bool hasLastStoreOf(const Database& own, const Database& other) {
   const Vblk *disk = other.ownDisk(), *known = own.records.findDiskByGuid(other.privHead.diskGuid.text());
@@ -208,7 +186,7 @@ class OldPieces {
       const auto* fields = volume.as<VolumeFields>();
       const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
       if (!known || !group_.isRedundant(*known) || lackColumns(own_.records, volume)) continue;
-      std::set<std::uint64_t> doubted = olderPiecesOn(copiedDisksOf(volume, *known), group_, own_, *known);
+      std::set<std::uint64_t> doubted = olderPiecesOn(copiedDisksOf(volume, *known), *known);
       if (!isOutdated(volume)) doubted.merge(doubtedPiecesOf(volume, *known));
       old.merge(piecesLikeCopy(*known, doubted));
       old.merge(doubted);
@@ -257,6 +235,33 @@ class OldPieces {
              return there && other->vmdb.timestamp.value() > own_.vmdb.timestamp.value() &&
                     haveHeardOf(other->records, own_, volume) && !haveHeardOf(own_.records, *other, *there);
            });
+  }
+
+  /// What these disks have of a volume may be older than what the database's own disk has, if the group calls both
+  /// good, or the database knows a later state of it. So may a mirror's half, though its disk has called the other one
+  /// old.
+  std::set<std::uint64_t> olderPiecesOn(const std::set<std::uint64_t>& diskRids, const Vblk& known) const {
+    std::set<std::uint64_t> beside, older, made;
+    if (diskRids.empty()) return older;
+    const Vblk* ownDisk = group_.records.findDiskByGuid(own_.privHead.diskGuid.text());
+    const std::vector<const Vblk*> pieces = group_.records.piecesOf(known);
+    bool isOwnGood = hasGoodHalf(own_, known.as<VolumeFields>()->GUID);
+    for (const Vblk* piece : pieces) {
+      const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
+      isOwnGood |= ownDisk && diskRid == ownDisk->rid && !isOldPiece(group_.records, *piece);
+      const Vblk* there = findThere(*piece);
+      if (!there) made.insert(piece->rid);
+      if (!there || !diskRids.contains(diskRid)) continue;
+      beside.insert(piece->rid);
+      if (lastChangeOf(own_.records, *there) > lastChangeOf(group_.records, *piece)) older.insert(piece->rid);
+    }
+    std::set<std::uint64_t> found = isOwnGood ? beside : older;
+    // What was made without this database's disk was filled from the others, and is as old as these.
+    const auto isGood = [&](const Vblk* piece) {
+      return !made.contains(piece->rid) && !found.contains(piece->rid) && !isOldPiece(group_.records, *piece);
+    };
+    if (!found.empty() && std::ranges::none_of(pieces, isGood)) found.merge(made);
+    return found;
   }
 
   /// What the disk itself has of a mirror, if the group has had a copy of it since, with a half that is old by this
