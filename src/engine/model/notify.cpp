@@ -4,7 +4,6 @@
 #include "engine/model/stddisk.h"
 #include "engine/model/vol_handler.h"
 #include "resizer/foreign/lost_boot_record.h"
-#include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 
 std::atomic<bool> deviceChangeFlag{false};
@@ -93,10 +92,8 @@ static bool recogniseWholeDisk(stddisk& disk) {
   place.candidates = resizer::allTypes;
   // One that is damaged, or newer than this program, is still somebody's.
   const std::uint32_t failure = resizer::ProbePartition(place).code();
-  // These leave sector 0 to a table. Whoever partitions such a disk may leave their superblock.
-  const bool hasOwnStart = !resizer::IsExtFamily(place.type) && place.type != resizer::FSType::reiserFs;
   return place.type != resizer::FSType::none && failure != resizer::ErrorCode::invalidPartitionSize &&
-         !resizer::hasPartitionInTables(place) && (hasOwnStart || !resizer::HasLostItsFolders(place));
+         !resizer::hasPartitionInTables(place);
 }
 
 void installDiskModelHooks() {

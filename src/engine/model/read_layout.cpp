@@ -25,6 +25,7 @@
 #include "resizer/foreign/lost_boot_record.h"
 #include "resizer/foreign/raid_member.h"
 #include "resizer/foreign/signatures.h"
+#include "resizer/fs_type.h"
 #include "resizer/recognition.h"
 
 using Fdisk::Format::Gpt;
@@ -493,8 +494,18 @@ bool isForeignVolume(stddisk& disk, bool isUnderGpt) {
   });
 }
 
+/// Whether a partition that began where most do has taken the place of an ext or ReiserFS that had the whole disk.
+/// These leave sector 0 to a table, and whoever partitions such a disk may leave their superblock. That the root folder
+/// is gone proves nothing by itself: the volume may be damaged, or its journal tell where the folder is now.
+bool isUnixVolumeGone(stddisk& disk) {
+  Medium medium(disk);
+  const std::optional<PartitionParameters> whole = findVolumeAt(medium, 0);
+  return whole && (resizer::IsExtFamily(whole->type) || whole->type == resizer::FSType::reiserFs) &&
+         resizer::HasLostItsFolders(*whole) && !findFirstVolumes(medium).empty();
+}
+
 bool holdsFileSystemFromStart(stddisk& disk) {
-  if (!hasBadStart(disk)) return holdsWholeDiskFileSystem(disk);
+  if (!hasBadStart(disk)) return holdsWholeDiskFileSystem(disk) && !isUnixVolumeGone(disk);
   LegibleMedium legible(disk);  // see isRaidGone
   PartitionParameters volume;
   volume.drive = &legible;

@@ -235,6 +235,9 @@ TEST(WholeDiskVolumes, AreNoFreeSpace) {
       // What it reserves in front of its tables isn't cleared.
       {{volume(63, 100 * MiB, ntfs), shell("mformat -i $disk -F -T 409600 -h 255 -s 63 -c 1 -R 128 ::")}, ""},
       {{shell(ext4 + " -F -E nodiscard $disk; debugfs -w -R 'ssv feature_incompat 0x400002c2' $disk")}, ""},
+      // Their root folder is gone, but nothing has taken their place: a repair finds the files.
+      {{shell(ext4 + " -F -E nodiscard $disk; debugfs -w -R 'clri <2>' $disk")}, ""},
+      {{shell(reiserFs + " $disk"), volume(8211 * 8, 8, "head -c 4K /dev/urandom >")}, ""},
   };
   for (const auto& [format, kind] : cases) {
     DiskImage disk(diskSectors);
