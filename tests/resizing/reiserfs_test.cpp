@@ -109,6 +109,20 @@ TEST(ReiserVolume, TellsWhichFilesBeginInIt) {
   }
 }
 
+/// While the kernel changes a lot, it doesn't write the superblock, which may still be that of the first mount.
+TEST(ReiserVolume, TellsOfFilesThatOnlyItsJournalNames) {
+  const auto volume = filledVolume(false);
+  volume->run(
+      "put() { printf \"$2\" | dd of={} bs=1 seek=$1 conv=notrunc status=none; }; "
+      "root=65544 unmounted=65586 height=65604 flushed=33628160; "
+      "put $root '\\23\\40\\0\\0'; put $unmounted '\\1'; put $height '\\2'; put $flushed '\\0'");
+  resizer::GenericPartitionInfo partition = partitionOn(*volume);
+  partition.type = FSType::reiserFs;
+  const std::uint64_t large = std::stoull(volume->run("grep -abom1 'large0 ' {}")) / 512;
+  const auto found = resizer::FileFinder(partition).findAt(large);
+  EXPECT_TRUE(found && found->isVolume(4400 * blockSize));
+}
+
 /// A disk full of songs has a leaf for each, and a mechanical one takes 8 ms to read it.
 TEST(ReiserVolume, TellsOnlyLongFilesOfAVeryLargeTree) {
   using namespace resizer::Reiser;

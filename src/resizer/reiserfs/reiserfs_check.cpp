@@ -119,9 +119,12 @@ void ReiserFSProcessor::GetBitmap(Bitmap& used) {
 
 std::optional<FilePlace> ReiserFSProcessor::FindFileAt(std::uint64_t sector) {
   if (!fileStarts_) {
-    // A log that isn't needed may have lost its header since, and then it would bring back an older tree. One that
-    // can't be understood leaves the tree as it is.
-    if (super_.unmountState.value() != Superblock::cleanlyUnmounted) std::ignore = runEntry([&] { ReadJournal(); });
+    // Without its header, a log that isn't needed would bring back an older tree. While the volume is in use, its
+    // superblock may still say that it was unmounted. A log that can't be understood leaves the tree as it is.
+    const auto header = readStructure<JournalHeader>(geometry().journalHeader() * blockSize());
+    const bool hasHeader = header.parameters.magic.value() == super_.journal.magic.value();
+    if (hasHeader || super_.unmountState.value() != Superblock::cleanlyUnmounted)
+      std::ignore = runEntry([&] { ReadJournal(); });
     fileStarts_.emplace(super_, [&](std::uint64_t node, std::byte* buffer) { ReadJournaledBlocks(node, 1, buffer); });
   }
   const std::uint64_t block = sector / sectorsPerBlock_;
