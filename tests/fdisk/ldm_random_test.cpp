@@ -1772,7 +1772,24 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::mirror, 1, {3}},
                         {Act::putBack, 0, {1}}},
                        1,
-                       LdmVolumeState::Failed}};
+                       LdmVolumeState::Failed},
+                      {"AMirrorWithoutTheHalfOfADiskThatComesBackAndWasUsedWithACopyOfAnother",
+                       3,
+                       {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                        {Act::copy, 0, {2, 5}},
+                        {Act::take, 0, {5}},
+                        {Act::take, 0, {3}},
+                        {Act::create, 2, {1}, unit, LdmVolType::Simple},
+                        {Act::swap},
+                        {Act::create, 3, {5}, unit, LdmVolType::Simple},  // numbers grow by chance
+                        {Act::create, 4, {5}, unit, LdmVolType::Simple},
+                        {Act::create, 5, {5}, unit, LdmVolType::Simple},
+                        {Act::create, 6, {5}, unit, LdmVolType::Simple},
+                        {Act::mirror, 1, {3}},
+                        {Act::unmirror, 1, {0}},
+                        {Act::putBack, 0, {1}}},
+                       1,
+                       LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

@@ -245,10 +245,12 @@ class OldPieces {
     if (diskRids.empty()) return older;
     const Vblk* ownDisk = group_.records.findDiskByGuid(own_.privHead.diskGuid.text());
     const std::vector<const Vblk*> pieces = group_.records.piecesOf(known);
-    bool isOwnGood = hasGoodHalf(own_, known.as<VolumeFields>()->GUID);
+    const bool hadGoodHalf = hasGoodHalf(own_, known.as<VolumeFields>()->GUID);
+    bool isOwnGood = false;
     for (const Vblk* piece : pieces) {
       const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
-      isOwnGood |= ownDisk && diskRid == ownDisk->rid && !isOldPiece(group_.records, *piece);
+      // A half that the group no longer has comes back as a volume of its own.
+      isOwnGood |= ownDisk && diskRid == ownDisk->rid && (hadGoodHalf || !isOldPiece(group_.records, *piece));
       const Vblk* there = findThere(*piece);
       if (!there) made.insert(piece->rid);
       if (!there || !diskRids.contains(diskRid)) continue;
