@@ -1070,9 +1070,9 @@ const Case cases[] = {
      false},
     // Its nodes lie between the data of its files.
     {"ADiskImageThatAReiserFsHadInPieces",
-     {table("label: dos\\n150M,20M"), guestDisk(20 * MiB, 80 * MiB, {table("label: dos\\n1M,20M\\n21M,20M")}),
-      at(21, 20, ext4), volume(41 * MiB + 40, 20 * MiB, ntfs)},
-     "21+20(in disk image) 41+20(unusual)",
+     {table("label: dos\\n150M,20M"), guestDisk(20 * MiB, 80 * MiB, {table("label: dos\\n1M,20M\\n21M,20M\\n41M,20M")}),
+      at(21, 20, ext4), volume(41 * MiB + 40, 20 * MiB, ntfs), volume(61 * MiB + 80, 20 * MiB, ntfs)},
+     "21+20(in disk image) 41+20(unusual) 61+20(unusual)",
      "dos 1:150+20",
      Sectors{},
      false},

@@ -8,7 +8,8 @@
 bool hasNeighbourInFront(const Surroundings& around, const FoundPartition& find) {
   const SearchRegion* region = around.regionAt(find.start);
   const auto isInFront = [&](const FoundPartition* f) { return find.follows(f->volumeEnd()) && !around.isGuest(*f); };
-  return (region && find.follows(region->first)) || std::ranges::any_of(around.finds, isInFront) ||
+  const auto last = std::ranges::find_if(around.finds, isInFront);
+  return (region && find.follows(region->first)) || (last != around.finds.end() && liesLikePartition(around, **last)) ||
          std::ranges::any_of(around.foreignVolumes,
                              [&](const ForeignVolume& v) { return find.follows(v.start + v.length); });
 }
