@@ -87,7 +87,10 @@ static void addVolumeThatItCutsOff(const Surroundings& around, FoundPartition& f
 }
 
 void addForeignRivals(const Surroundings& around, FoundPartition& find) {
-  if (isInLastTable(around, find)) return;
+  // An MBR with a signature of its own may have had partitions since.
+  const LayoutState& state = around.layout().state;
+  const bool hadMbrSince = state.isStrayGpt && !state.namesGpt && state.signature != 0;
+  if (isInLastTable(around, find) && !hadMbrSince) return;
   addVolumeThatItCutsOff(around, find);
   for (const ForeignVolume& volume : around.foreignVolumes) {
     if (!cameAfter(find, volume)) continue;
