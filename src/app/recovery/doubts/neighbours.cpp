@@ -5,11 +5,22 @@
 #include "engine/planning/placement.h"
 #include "resizer/fs_type.h"
 
+/// A disk image may lie in pieces. Then its partitions follow a little behind the places that its table tells.
+static bool isFromGuest(const Surroundings& around, const FoundPartition& find) {
+  constexpr std::uint64_t betweenPieces = 500;  // how much more the file has, at least
+  const auto& guests = around.notes.guestPartitions;
+  auto place = guests.upper_bound(find.start);
+  if (place == guests.begin()) return false;
+  --place;
+  return find.start - place->first <= find.start / betweenPieces && find.volumeLength <= place->second;
+}
+
 bool hasNeighbourInFront(const Surroundings& around, const FoundPartition& find) {
   const SearchRegion* region = around.regionAt(find.start);
-  const auto isInFront = [&](const FoundPartition* f) { return find.follows(f->volumeEnd()) && !around.isGuest(*f); };
-  const auto last = std::ranges::find_if(around.finds, isInFront);
-  return (region && find.follows(region->first)) || (last != around.finds.end() && liesLikePartition(around, **last)) ||
+  const auto isInFront = [&](const FoundPartition* f) {
+    return find.follows(f->volumeEnd()) && !isFromGuest(around, *f);
+  };
+  return (region && find.follows(region->first)) || std::ranges::any_of(around.finds, isInFront) ||
          std::ranges::any_of(around.foreignVolumes,
                              [&](const ForeignVolume& v) { return find.follows(v.start + v.length); });
 }
