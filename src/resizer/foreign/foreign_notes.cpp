@@ -310,7 +310,8 @@ class FilesBySpare {
 using FormerVolume = std::optional<ForeignNotes::Volume>;
 
 /// By the spare superblock there, which tells when the volume was made or last repaired, and the folder that holds all
-/// files, if that is still where its first group begins. Without it, a repair brings little back.
+/// files, if that is still where its first group begins. Without it, a repair brings little back, and only the other
+/// files tell.
 FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   constexpr std::size_t blockShift = 24, lastWrite = 48, inodeSize = 88, compatible = 92, incompatible = 96,
                         inodeTable = 8;
@@ -336,11 +337,12 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   };
   // A new GPT may end over the root folder. Then lost+found is left.
   const std::string root = readFolder(2), first = root.empty() ? readFolder(11) : root;
-  if (first.empty()) return std::nullopt;
-  const Common::ByteView inode(first.data(), first.size());
-  std::uint64_t lastUse = spare.number<le32>(lastWrite);
-  for (const std::size_t time : timesOfFolder) {
-    lastUse = std::max<std::uint64_t>(lastUse, inode.at<le32>(time)->value());
+  std::uint64_t lastUse = 0;
+  if (!first.empty()) {
+    const Common::ByteView inode(first.data(), first.size());
+    lastUse = spare.number<le32>(lastWrite);
+    for (const std::size_t time : timesOfFolder)
+      lastUse = std::max<std::uint64_t>(lastUse, inode.at<le32>(time)->value());
   }
   const char* signature = spare.number<le32>(incompatible) & hasExtents ? "ext4"
                           : spare.number<le32>(compatible) & hasJournal ? "ext3"
