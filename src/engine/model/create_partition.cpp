@@ -144,6 +144,19 @@ void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
   if (inFront && !inFront->partition && std::ranges::any_of(gpt.disk->lostVolumes, beginsThere)) *inFront = {};
 }
 
+/// Whether it leads to a volume that the user does without, as only that or something else there can be used.
+bool isTurnedDown(const stddisk& disk, const GptSlot& old) {
+  const std::vector<LostVolume>& volumes = disk.lostVolumes;
+  return std::ranges::any_of(volumes, [&](const LostVolume& volume) {
+    const auto isInItsPlace = [&](const LostVolume& other) {
+      return &other != &volume && other.standing == LostVolume::certain &&
+             rangesOverlap(volume.first, volume.count, other.first, other.count);
+    };
+    return volume.isLeftOut && volume.first == old.first && volume.end() <= old.last + 1 &&
+           (volume.isContested || std::ranges::any_of(volumes, isInItsPlace));
+  });
+}
+
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
                    Error& reason, std::optional<std::size_t> wantedSlot) {
   GptTable& table = *gpt.table;
@@ -177,6 +190,7 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   reason = Fdisk::tableError(ErrorCode::gptTableFull);
   if (slot == table.slots.size()) return nullptr;
   for (GptSlot& other : table.slots) {
+    if (other.inUse && !other.partition && isTurnedDown(*gpt.disk, other)) other = {};
     if (!isOverlapped(other)) continue;
     const bool isProvedWrong = other.first != place.start && !isDoubted(*gpt.disk, place.start);
     if (isProvedWrong && gpt.disk->getLayout().state.isStrayGpt) dropEntryInFront(gpt, other);

@@ -17,7 +17,7 @@ struct LostVolume {
   std::uint64_t first = 0, count = 0;  // no count: a partition in the table, of which only the old table is told
   Standing standing = certain;
   std::uint64_t oldTable = 0;  // the sector of the one in front of it; 0: none
-  bool isContested = false;    // a lost GPT names others in its place, and only the user knows better
+  bool isContested = false;    // a lost GPT or a foreign volume speaks for another in its place: only the user knows
   bool isChosen = false;       // to come back
   bool isLeftOut = false;      // by the user, who has chosen others
 
