@@ -8,6 +8,33 @@
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 
+/// The end of the first volume around it that has one.
+static std::uint64_t endOfFilesAt(const Surroundings& around, std::uint64_t sector) {
+  std::uint64_t end = around.disk.lastSector() + 1;
+  const auto add = [&](std::uint64_t first, std::uint64_t volumeEnd) {
+    if (first < sector && sector < volumeEnd) end = std::min(end, volumeEnd);
+  };
+  for (const FoundPartition* find : around.finds) add(find->start, find->volumeEnd());
+  for (const ForeignNote& note : around.notes.volumes) add(note.start, note.start + note.length);
+  return end;
+}
+
+/// The first partition of an image mostly begins where the table says. Nothing does where a file has only a copy of the
+/// table.
+static std::vector<StrayGuest> findStrayGuests(const Surroundings& around) {
+  std::vector<StrayGuest> strays;
+  std::uint64_t end = 0;
+  for (const auto& [start, length] : around.notes.guestPartitions) {
+    if (std::ranges::binary_search(around.finds, start, {}, &FoundPartition::start) ||
+        std::ranges::count(around.notes.volumes, start, &ForeignNote::start) != 0) {
+      end = endOfFilesAt(around, start);
+    } else if (end != 0) {
+      strays.push_back({start, length, end});
+    }
+  }
+  return strays;
+}
+
 Surroundings::Surroundings(stddisk& ofDisk, const std::vector<SearchRegion>& allRegions,
                            const resizer::ForeignNotes& itsNotes, const std::vector<FoundPartition*>& itsFinds,
                            bool trustsGpt)
@@ -26,6 +53,7 @@ Surroundings::Surroundings(stddisk& ofDisk, const std::vector<SearchRegion>& all
     };
     if (item->isPartition() && std::ranges::none_of(finds, isQueued)) partitions.push_back(item);
   }
+  strayGuests = findStrayGuests(*this);
 }
 
 const SearchRegion* Surroundings::regionAt(std::uint64_t sector) const {
@@ -84,9 +112,12 @@ bool Surroundings::hasNextAt(std::uint64_t end) const {
          std::ranges::any_of(finds, [&](const FoundPartition* f) { return isSound(*f) && isNext(f->start); });
 }
 
-bool Surroundings::isGuest(const FoundPartition& find) const {
-  const auto entry = notes.guestPartitions.find(find.start);
-  return entry != notes.guestPartitions.end() && entry->second >= find.volumeLength;
+bool Surroundings::isGuest(std::uint64_t start, std::uint64_t length) const {
+  const auto entry = notes.guestPartitions.find(start);
+  if (entry != notes.guestPartitions.end() && entry->second >= length) return true;
+  return std::ranges::any_of(strayGuests, [&](const StrayGuest& stray) {
+    return stray.start < start && start < stray.end && stray.length - length <= mebibyte;
+  });
 }
 
 bool Surroundings::looksLikeFile(const FoundPartition& find) const {
