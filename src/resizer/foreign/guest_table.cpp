@@ -50,9 +50,11 @@ std::map<std::uint64_t, std::uint64_t> readPartitions(Image& image, const MbrSec
   addEntries(mbr, 0);
   for (const MbrEntry& entry : mbr.entries) {
     if (entry.isLink()) {
-      for (const ExtendedTable& read : readExtendedTables(image, entry.start.value(), entry.count.value())) {
-        addEntries(read.table, read.sector);
-      }
+      const std::uint64_t start = entry.start.value(), count = entry.count.value();
+      const std::vector<ExtendedTable> tables = readExtendedTables(image, start, count);
+      for (const ExtendedTable& read : tables) addEntries(read.table, read.sector);
+      // In an image in pieces they lie elsewhere. Mostly there is one partition, which takes all of it.
+      if (tables.empty()) partitions[start] = count;
     }
     const std::optional<Gpt> gpt = entry.type == MbrEntry::protectiveType ? Gpt::read(image) : std::nullopt;
     for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) {
