@@ -10,8 +10,14 @@ bool hasNeighbourInFront(const Surroundings& around, const FoundPartition& find)
   const auto isInFront = [&](std::uint64_t start, std::uint64_t length) {
     return find.follows(start + length) && !around.isGuest(start, length);
   };
+  // Files lie one after the other, too, but hardly begin with a track.
+  constexpr std::uint64_t track = 63;
+  const auto mayBeFile = [&](const FoundPartition& f) {
+    return !f.isCertain() && !isUsualStart(f.start, around.disk.sectorSize()) && find.start % track != 0;
+  };
   return (region && find.follows(region->first)) ||
-         std::ranges::any_of(around.finds, [&](const auto* f) { return isInFront(f->start, f->volumeLength); }) ||
+         std::ranges::any_of(around.finds,
+                             [&](const auto* f) { return isInFront(f->start, f->volumeLength) && !mayBeFile(*f); }) ||
          std::ranges::any_of(around.foreignVolumes, [&](const auto& v) { return isInFront(v.start, v.length); });
 }
 
