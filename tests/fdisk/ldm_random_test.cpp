@@ -1789,7 +1789,22 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::unmirror, 1, {0}},
                         {Act::putBack, 0, {1}}},
                        1,
-                       LdmVolumeState::Healthy}};
+                       LdmVolumeState::Healthy},
+                      {"AMirrorWhoseNewestHalfWasMadeFromACopyOfADiskThatNeverHeardOfIt",
+                       3,
+                       {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                        {Act::copy, 0, {2, 5}, 1},
+                        {Act::mirror, 1, {3}},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::create, 2, {2}, unit, LdmVolType::Simple},  // numbers grow by chance
+                        {Act::create, 3, {2}, unit, LdmVolType::Simple},
+                        {Act::create, 4, {2}, unit, LdmVolType::Simple},
+                        {Act::create, 5, {2}, unit, LdmVolType::Simple},
+                        {Act::create, 6, {2}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {3}}},
+                       1,
+                       LdmVolumeState::Failed}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

@@ -140,13 +140,13 @@ std::set<std::uint64_t> disksWithoutLastStore(const LdmDiskGroup& group, const D
   return found;
 }
 
-/// Whether the database's own disk has a half of the mirror that was good in its last store.
-bool hasGoodHalf(const Database& own, const RecordGuid& mirror) {
+/// Whether the database's own disk has a half of the mirror that was good in its last store, and made since this one.
+bool hasGoodHalf(const Database& own, const RecordGuid& mirror, std::uint64_t since = 0) {
   return std::ranges::any_of(own.records.childrenOf(*own.ownDisk()), [&](const Vblk* piece) {
     const Vblk* plex = own.records.parentOf(*piece);
     const Vblk* volume = plex ? own.records.parentOf(*plex) : nullptr;
     return volume && volume->as<VolumeFields>()->GUID == mirror && !hasParity(own.records.volumeTypeOf(*volume)) &&
-           !isOldPiece(own.records, *piece);
+           !isOldPiece(own.records, *piece) && commitIdOf(*piece) >= since;
   });
 }
 
@@ -245,11 +245,12 @@ class OldPieces {
     if (diskRids.empty()) return older;
     const Vblk* ownDisk = group_.records.findDiskByGuid(own_.privHead.diskGuid.text());
     const std::vector<const Vblk*> pieces = group_.records.piecesOf(known);
-    const bool hadGoodHalf = hasGoodHalf(own_, known.as<VolumeFields>()->GUID);
-    bool isOwnGood = false;
+    const RecordGuid& guid = known.as<VolumeFields>()->GUID;
+    const bool hadGoodHalf = hasGoodHalf(own_, guid);
+    // A half that the group has given up comes back as a volume of its own. One that it never had may be the newest.
+    bool isOwnGood = ownDisk && hasGoodHalf(own_, guid, ownDisk->as<DiskFields>()->LogId);
     for (const Vblk* piece : pieces) {
       const std::uint64_t diskRid = piece->as<SubdiskFields>()->DiskRID;
-      // A half that the group no longer has comes back as a volume of its own.
       isOwnGood |= ownDisk && diskRid == ownDisk->rid && (hadGoodHalf || !isOldPiece(group_.records, *piece));
       const Vblk* there = findThere(*piece);
       if (!there) made.insert(piece->rid);
