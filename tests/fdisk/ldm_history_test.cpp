@@ -2804,6 +2804,8 @@ TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
     for (const std::uint32_t id : {1, 2}) disks.take(id);
     make(LdmVolType::Simple, 100, {3});
     for (const std::uint32_t id : {1, 2}) disks.putBack(id);
+    EXPECT_NE(stateOf(mirror), LdmVolumeState::Failed);
+    make(LdmVolType::Simple, 100, {3});  // one disk may not have finished their last store
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
   });
 }

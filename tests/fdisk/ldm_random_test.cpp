@@ -1871,6 +1871,20 @@ TEST(GroupHistory, TakesADiskBackThatTwoPowerCutsInARowHaveMarked) {
   }
 }
 
+TEST(GroupHistory, TakesNoOlderCopyForGoodWhereThePowerWentWhenOnlyTheDiskItselfHadFinishedAStore) {
+  Step made{Act::create, 2, {2}, unit, LdmVolType::Simple};
+  for (made.writes = 24; made.writes < 32; ++made.writes) {
+    const std::vector<Step> steps = {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                                     {Act::copy, 0, {2, 5}},
+                                     {Act::take, 0, {5}},
+                                     made,
+                                     {Act::write, 1},
+                                     {Act::take, 0, {2}},
+                                     {Act::putBack, 0, {5}}};
+    EXPECT_EQ(endingOf(2, steps).story, "");
+  }
+}
+
 TEST(GroupHistory, KeepsWhatAVolumeGotWhileThePowerWentASecondTime) {
   Step made{Act::create, 2, {2}, unit, LdmVolType::Simple}, grown{Act::grow, 1, {1, 3}, 4 * unit};
   for (made.writes = 48; made.writes < 52; ++made.writes) {

@@ -270,11 +270,11 @@ std::set<std::uint64_t> LdmDiskGroup::lostColumns(const Vblk& plex) const {
   return lost;
 }
 
-/// Whether all these disks had the same last store. Else those that missed the last one of another would take an older
-/// copy of that for good, though they were written together since.
+/// Whether all these disks have finished the same last store. Else those that missed the last one of another, or were
+/// cut off in it, would take an older copy of that for good, though they were written together since.
 static bool hadSameStore(const std::set<const LdmDisk*>& disks) {
-  return std::ranges::all_of(disks,
-                             [&](const LdmDisk* disk) { return disk->lastStore == (*disks.begin())->lastStore; });
+  const auto stampOf = [](const LdmDisk* disk) { return disk->heads.vmdb.timestamp.value(); };
+  return std::ranges::all_of(disks, [&](const LdmDisk* disk) { return stampOf(disk) == stampOf(*disks.begin()); });
 }
 
 /// Whether disks that the last store hasn't reached would count other pieces than these.
