@@ -351,6 +351,7 @@ FormerVolume findFormerExt(Fdisk::SimpleDisk& disk, std::uint64_t place) {
   return ForeignNotes::Volume{.length = std::min(extent->length / disk.sectorSize(), disk.lastSector() + 1),
                               .kind = kindOf(signature),
                               .lastUse = lastUse,
+                              .isWrittenOver = first.empty(),
                               .findFileAt = [files](std::uint64_t sought) { return files->findAt(sought); }};
 }
 

@@ -3644,14 +3644,19 @@ TEST(UnreadableStart, KeepsNobodyWaitingForTheKeysOfEncryptedPartitions) {
 }
 
 TEST(UnreadableStart, GivesBackWhatCameAfterAVolumeThatHadTheWholeDisk) {
-  DiskImage disk(diskSectors);
-  build(disk, {at(0, 200, oldExt4), at(60, 60, ext4), at(120, 20, swap)});
-  setenv("SALVADEX_FAULTS", badPhysicalSector.c_str(), 1);
-  SearchedDisk search(disk.path(), undelete_class::quick);
-  setenv("SALVADEX_FAULTS", "", 1);
-  EXPECT_TRUE(queueChosenPartitions(search.finds));
-  EXPECT_EQ(search.commit(), "");
-  EXPECT_EQ(describeTable(disk), "dos 1:60+60 2:120+20");
+  const std::vector<Step> lostItsFirstFolders = {at(0, 200, ext4), zeroed(8, 20 * MiB)};
+  for (const std::vector<Step>& wholeDisk : {{at(0, 200, oldExt4)}, lostItsFirstFolders}) {
+    SCOPED_TRACE(wholeDisk.size());
+    DiskImage disk(diskSectors);
+    build(disk, wholeDisk);
+    build(disk, {at(60, 60, ext4), at(120, 20, swap)});
+    setenv("SALVADEX_FAULTS", badPhysicalSector.c_str(), 1);
+    SearchedDisk search(disk.path(), undelete_class::quick);
+    setenv("SALVADEX_FAULTS", "", 1);
+    EXPECT_TRUE(queueChosenPartitions(search.finds));
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), "dos 1:60+60 2:120+20");
+  }
 }
 
 TEST(UnreadableStart, HidesNoDynamicDisk) {

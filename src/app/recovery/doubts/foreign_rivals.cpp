@@ -151,7 +151,8 @@ static bool mayBeInUse(const Surroundings& around, const std::vector<FoundPartit
     return f->isCertain() && used.isOlderThan(f->birth != 0 ? f->birth : f->lastWrite) &&
            !mayBeFileIn(around, volume, *f);
   };
-  return around.layout().state.isStartUnread && !hasPartitions(around) && std::ranges::none_of(finds, cameAfterIt);
+  return !volume.isWrittenOver && around.layout().state.isStartUnread && !hasPartitions(around) &&
+         std::ranges::none_of(finds, cameAfterIt);
 }
 
 void addFormerVolume(const Surroundings& around, std::vector<FoundPartition*> finds) {
