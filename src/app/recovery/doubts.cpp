@@ -192,12 +192,15 @@ std::vector<ForeignVolume> weighFinds(stddisk& disk, const std::vector<SearchReg
     volumes = weighWith(false);
     if (!isGptRefuted(disk, layoutAsRead)) volumes = weighWith(true);
   }
+  // What is found later has no tick either.
+  const bool hasChosen = std::ranges::any_of(before, &LostVolume::isChosen);
   for (LostVolume& volume : disk.lostVolumes) {
+    if (volume.isForeign()) continue;
     const auto isSame = [&](const LostVolume& old) { return !old.isForeign() && old.first == volume.first; };
     const auto old = std::ranges::find_if(before, isSame);
-    if (volume.isForeign() || old == before.end()) continue;
-    volume.isChosen = old->isChosen;
-    volume.isLeftOut = old->isLeftOut;
+    const bool isNew = old == before.end();
+    volume.isChosen = !isNew && old->isChosen;
+    volume.isLeftOut = isNew ? hasChosen : old->isLeftOut;
   }
   for (FoundPartition& find : finds) {
     if (find.disk != disk.getNumber()) continue;

@@ -2770,6 +2770,20 @@ TEST(ChoiceDuringASearch, TakesNoRoomFromAPartitionThatEndsWithTheDisk) {
   EXPECT_EQ(describeTable(disk), "gpt 1:1+8 2:81+119");
 }
 
+TEST(ChoiceDuringASearch, LeavesOutWhatIsFoundLater) {
+  DiskImage disk(diskSectors);
+  build(disk, {table("label: gpt\\n1M,20M\\n101M,90M"), at(1, 20, ext4), at(101, 90, oldExt4), at(110, 70, ext4),
+               zeroed(0, 34)});
+  // More than a step of the search looks at.
+  for (std::uint64_t first = 22; first < 62; first += 2) at(first, 2, swap)(disk);
+  SearchedDisk search(disk.path(), undelete_class::quick, 1);
+  applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start == MiB; });
+  while (search.searchStep()) {
+  }
+  EXPECT_EQ(search.commit(), "");
+  EXPECT_EQ(describeTable(disk), "gpt 1:1+20");
+}
+
 /// A GPT that only the partition at 110 MiB bears out needs no sector of the swap area for the one at 60 MiB.
 TEST(ChoiceThatIsTakenBack, HasNoSayInTheAutomaticWay) {
   DiskImage disk(diskSectors);
