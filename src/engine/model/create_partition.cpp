@@ -164,6 +164,9 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   const std::uint64_t lastSector = gpt.disk->lastSector();
   const std::uint64_t last = placeInFront(*gpt.disk) != 0 ? lastSector : table.lastPossible(lastSector);
   if (place.start < table.firstUsable || place.last() > last) return nullptr;
+  for (GptSlot& other : table.slots) {
+    if (other.inUse && !other.partition && isTurnedDown(*gpt.disk, other)) other = {};
+  }
 
   const FormerEntry former = gpt.disk->former.entryAt(place.start);
   GptSlot found{true, former.gptType.value_or(type), {}, place.start, place.last(), former.gptAttributes, {}, nullptr};
@@ -190,7 +193,6 @@ holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& 
   reason = Fdisk::tableError(ErrorCode::gptTableFull);
   if (slot == table.slots.size()) return nullptr;
   for (GptSlot& other : table.slots) {
-    if (other.inUse && !other.partition && isTurnedDown(*gpt.disk, other)) other = {};
     if (!isOverlapped(other)) continue;
     const bool isProvedWrong = other.first != place.start && !isDoubted(*gpt.disk, place.start);
     if (isProvedWrong && gpt.disk->getLayout().state.isStrayGpt) dropEntryInFront(gpt, other);
