@@ -86,6 +86,23 @@ TEST_F(Recovery, OfTwoPartitionsInOnePlaceTheChosenOneComesBack) {
   EXPECT_EQ(judge(disk, expected[0], "fsck.fat -n"), "");
 }
 
+TEST_F(Recovery, NothingIsCalledLeftOutThatComesBackWithItsTable) {
+  disk.sfdisk("label: gpt\n1M,60M\n61M,90M");
+  outputOf("mke2fs -q -t ext4 -L Photos -E offset=1048576 " + disk.path() + " 60M");
+  outputOf("mke2fs -q -t ext4 -L Home -E offset=63963136 " + disk.path() + " 90M");
+  outputOf("dd if=/dev/zero of=" + disk.path() + " count=34 conv=notrunc status=none");
+  start("SALVADEX_DISKS=" + disk.path());
+  chooseFirstPlace();
+  pass({"How thorough shall the search be?"});
+  see("The search is finished");
+  press("Photos");
+  pass({"Will be restored, Photos", "Your disks after the recovery"});
+  see("These partitions will be restored");
+  EXPECT_FALSE(sees("Home"));
+  proceed();
+  EXPECT_EQ(listDataPartitions(disk).size(), 2);
+}
+
 /// An ordinary user, and what stands in for pkexec.
 class WithoutRights : public Recovery {
  protected:

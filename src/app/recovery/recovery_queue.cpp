@@ -100,6 +100,19 @@ bool neverFits(FoundPartition& find, const std::vector<FoundPartition>& finds) {
   return disk && hasKinds(*disk) && !fitTogether(*disk, {&find});
 }
 
+bool comesWithTable(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
+  const auto isBeside = [&](const FoundPartition& other) { return isQueued(other) && other.disk == find.disk; };
+  // What is in question stays out.
+  const auto isInItsPlace = [&](const FoundPartition& other) {
+    return &other != &find && other.isCertain() && overlap(find, other);
+  };
+  const bool isInQuestion = !find.isCertain() || !find.rivals.empty() || std::ranges::any_of(finds, isInItsPlace);
+  if (isQueued(find) || isInQuestion || std::ranges::none_of(finds, isBeside)) return false;
+  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
+  const GptSlot* entry = disk ? findOldEntry(*disk, find.start) : nullptr;
+  return entry && entry->last + 1 >= find.volumeEnd();
+}
+
 /// The row of a queued partition says where it will be.
 void readQueuedPartition(FoundPartition& find) {
   lu_api_set(Do::selectDisk, find.disk);
@@ -163,6 +176,7 @@ void markConflicts(std::vector<FoundPartition>& finds) {
     find.lacksEntry = find.state == FoundPartition::conflicting &&
                       find.doubt != FoundPartition::Doubt::overlapsPartition && std::ranges::none_of(finds, isInTheWay);
     find.lacksDisk = find.lacksEntry && isGone(find.disk);
+    find.comesWithTable = comesWithTable(find, finds);
   }
 }
 
@@ -280,7 +294,7 @@ void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
       markChosen(*disk, {}, Chooser::automatic);
     const bool canBeChosen = find.doubt != FoundPartition::Doubt::overlapsPartition;
     find.state = canBeChosen ? FoundPartition::found : FoundPartition::conflicting;
-    find.lacksEntry = find.lacksDisk = false;
+    find.lacksEntry = find.lacksDisk = find.comesWithTable = false;
   }
   if (finds.empty()) return;
   // A recorded command makes the engine forget what could be done again, and release its locks.

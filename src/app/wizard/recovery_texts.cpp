@@ -313,7 +313,7 @@ WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
   for (const ForeignVolume& volume : news.foreignVolumes) volumes.push_back(describeForeignVolume(volume));
   std::vector<FoundPartition> leftOut = news.finds;
   std::erase_if(leftOut, [&](const FoundPartition& find) {
-    return find.state == FoundPartition::queued || comesBackWithLvm(find, news.finds);
+    return find.state == FoundPartition::queued || find.comesWithTable || comesBackWithLvm(find, news.finds);
   });
   const WString stop =
       news.progress == SearchNews::stopped ? fillText(Text::searchStoppedAt, percentOf(news.share)) : WString();
