@@ -86,10 +86,11 @@ TEST_F(Recovery, OfTwoPartitionsInOnePlaceTheChosenOneComesBack) {
   EXPECT_EQ(judge(disk, expected[0], "fsck.fat -n"), "");
 }
 
-TEST_F(Recovery, NothingIsCalledLeftOutThatComesBackWithItsTable) {
-  disk.sfdisk("label: gpt\n1M,60M\n61M,90M");
+TEST_F(Recovery, TheSummaryTellsWhatComesBackWithALostTable) {
+  disk.sfdisk("label: gpt\n1M,60M\n61M,40M\n101M,50M");
   outputOf("mke2fs -q -t ext4 -L Photos -E offset=1048576 " + disk.path() + " 60M");
-  outputOf("mke2fs -q -t ext4 -L Home -E offset=63963136 " + disk.path() + " 90M");
+  outputOf("mke2fs -q -t ext4 -L Home -E offset=63963136 " + disk.path() + " 40M");
+  disk.setSector(101 * 2048, std::vector(512, std::byte{0x55}));
   outputOf("dd if=/dev/zero of=" + disk.path() + " count=34 conv=notrunc status=none");
   start("SALVADEX_DISKS=" + disk.path());
   chooseFirstPlace();
@@ -98,9 +99,11 @@ TEST_F(Recovery, NothingIsCalledLeftOutThatComesBackWithItsTable) {
   press("Photos");
   pass({"Will be restored, Photos", "Your disks after the recovery"});
   see("These partitions will be restored");
-  EXPECT_FALSE(sees("Home"));
+  see("Back with the old partition table, too: - “Home”");
+  see("- unknown contents, 50 MB");
+  EXPECT_FALSE(sees("Not restored"));
   proceed();
-  EXPECT_EQ(listDataPartitions(disk).size(), 2);
+  EXPECT_EQ(listDataPartitions(disk).size(), 3);
 }
 
 /// An ordinary user, and what stands in for pkexec.

@@ -55,7 +55,6 @@ struct FoundPartition {
   State state = found;
   bool lacksEntry = false;           // it conflicts, though nothing that will be restored lies in its place
   bool lacksDisk = false;            // the same, since its disk was unplugged
-  bool comesWithTable = false;       // unasked: a lost GPT names it, and comes back as a whole
   bool hasLostFolders = false;       // something newer was written over them
   bool isPartlyOverwritten = false;  // though it still has its folders
   bool isSwapFile = false;           // of another find, with which it comes back. Nobody would know it for a partition

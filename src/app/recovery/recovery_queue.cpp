@@ -10,6 +10,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/model.h"
 #include "engine/model/table_io.h"
+#include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 #include "texts/recovery.h"
 
@@ -100,19 +101,6 @@ bool neverFits(FoundPartition& find, const std::vector<FoundPartition>& finds) {
   return disk && hasKinds(*disk) && !fitTogether(*disk, {&find});
 }
 
-bool comesWithTable(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
-  const auto isBeside = [&](const FoundPartition& other) { return isQueued(other) && other.disk == find.disk; };
-  // What is in question stays out.
-  const auto isInItsPlace = [&](const FoundPartition& other) {
-    return &other != &find && other.isCertain() && overlap(find, other);
-  };
-  const bool isInQuestion = !find.isCertain() || !find.rivals.empty() || std::ranges::any_of(finds, isInItsPlace);
-  if (isQueued(find) || isInQuestion || std::ranges::none_of(finds, isBeside)) return false;
-  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(find.disk));
-  const GptSlot* entry = disk ? findOldEntry(*disk, find.start) : nullptr;
-  return entry && entry->last + 1 >= find.volumeEnd();
-}
-
 /// The row of a queued partition says where it will be.
 void readQueuedPartition(FoundPartition& find) {
   lu_api_set(Do::selectDisk, find.disk);
@@ -176,7 +164,6 @@ void markConflicts(std::vector<FoundPartition>& finds) {
     find.lacksEntry = find.state == FoundPartition::conflicting &&
                       find.doubt != FoundPartition::Doubt::overlapsPartition && std::ranges::none_of(finds, isInTheWay);
     find.lacksDisk = find.lacksEntry && isGone(find.disk);
-    find.comesWithTable = comesWithTable(find, finds);
   }
 }
 
@@ -287,6 +274,21 @@ std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {
   return places;
 }
 
+std::vector<SectorRange> findOldEntries(std::uint64_t number) {
+  const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
+  const GptTableHolder* gpt = disk ? disk->getLayout().gpt() : nullptr;
+  if (!gpt || disk->getLayout().state.origin != TableOrigin::planned) return {};
+  const std::vector<GptSlot>& slots = gpt->table->slots;
+  const auto hasPartition = [](const GptSlot& slot) { return slot.partition != nullptr; };
+  std::vector<SectorRange> entries;
+  for (const GptSlot& slot : slots) {
+    const bool isOfWindows =
+        slot.type == Fdisk::GptType::microsoftReserved || slot.type == Fdisk::GptType::lostLdmData;  // holds no files
+    if (slot.inUse && !slot.partition && !isOfWindows) entries.emplace_back(slot.first, slot.last + 1);
+  }
+  return std::ranges::any_of(slots, hasPartition) ? entries : std::vector<SectorRange>();
+}
+
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
   for (FoundPartition& find : finds) {
     if (isQueued(find)) lu_api_undoRedo(false, false, 0);
@@ -294,7 +296,7 @@ void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
       markChosen(*disk, {}, Chooser::automatic);
     const bool canBeChosen = find.doubt != FoundPartition::Doubt::overlapsPartition;
     find.state = canBeChosen ? FoundPartition::found : FoundPartition::conflicting;
-    find.lacksEntry = find.lacksDisk = find.comesWithTable = false;
+    find.lacksEntry = find.lacksDisk = false;
   }
   if (finds.empty()) return;
   // A recorded command makes the engine forget what could be done again, and release its locks.

@@ -226,7 +226,8 @@ int recover_wizard::leaveSummary() {
   }
   committed_ = true;
   if (result.isWhole()) result.blocked = others.takeBlockedFinds();
-  result.leavesVolumes = !others.foreignVolumes.empty();
+  result.leavesVolumes = std::ranges::any_of(
+      others.foreignVolumes, [&](const ForeignVolume& v) { return !others.comesBackWithTable(v.disk, v.start); });
   showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions(others)}));
   return END;
 }
@@ -419,7 +420,8 @@ int recover_wizard::chooseAgain() {
 
 WString recover_wizard::omissions(const SearchNews& seen) const {
   const bool hasBoth = !leftOutDisks_.empty() && !lockedDisks_.empty();
-  return describeOmissions(seen, leftOutDisks_ + (hasBoth ? u"\n" : u"") + lockedDisks_);
+  return paragraphs(
+      {describeOldEntries(seen), describeOmissions(seen, leftOutDisks_ + (hasBoth ? u"\n" : u"") + lockedDisks_)});
 }
 
 WString recover_wizard::adviceOnUncertainFinds() const {

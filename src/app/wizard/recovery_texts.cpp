@@ -308,12 +308,34 @@ WString describeCoveredFinds(const std::vector<FoundPartition>& finds) {
   return underHeading(Text::coveredHeading, join(firstFew(listWithReasons(covered))));
 }
 
+WString describeOldEntries(const SearchNews& news) {
+  Lines lines;
+  for (const SearchNews::OldEntry& entry : news.oldEntries) {
+    const auto isThere = [&](const auto& other) { return other.disk == entry.disk && other.start == entry.first; };
+    const auto find = std::ranges::find_if(news.finds, isThere);
+    const auto volume = std::ranges::find_if(news.foreignVolumes, isThere);
+    const WString kind =
+        volume != news.foreignVolumes.end() ? escapeMarkup(volume->kind) : catalogueTexts[Text::unknownContents];
+    const WString contents = find != news.finds.end() && find->isCertain()
+                                 ? contentsOf(*find)
+                                 : fillText(Text::partitionContents, WString(), kind,
+                                            formatSizeText(entry.end - entry.first, entry.sectorSize));
+    const auto [first, end] = LuProcessor::formatPlaceTexts(entry.first, entry.end, entry.sectorSize);
+    lines.push_back(
+        fillText(Text::listedFind, fillText(Text::findWithPlace, contents, escapeMarkup(entry.diskName), first, end)));
+  }
+  return underHeading(Text::oldEntriesHeading, join(lines));
+}
+
 WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
   Lines volumes;
-  for (const ForeignVolume& volume : news.foreignVolumes) volumes.push_back(describeForeignVolume(volume));
+  for (const ForeignVolume& volume : news.foreignVolumes) {
+    if (!news.comesBackWithTable(volume.disk, volume.start)) volumes.push_back(describeForeignVolume(volume));
+  }
   std::vector<FoundPartition> leftOut = news.finds;
   std::erase_if(leftOut, [&](const FoundPartition& find) {
-    return find.state == FoundPartition::queued || find.comesWithTable || comesBackWithLvm(find, news.finds);
+    const bool comesBack = find.isCertain() && news.comesBackWithTable(find.disk, find.start);
+    return find.state == FoundPartition::queued || comesBack || comesBackWithLvm(find, news.finds);
   });
   const WString stop =
       news.progress == SearchNews::stopped ? fillText(Text::searchStoppedAt, percentOf(news.share)) : WString();

@@ -27,6 +27,8 @@ Common::WString describeGaps(const SearchNews& news);
 Common::WString describeConflicts(const std::vector<FoundPartition>& finds);
 /// Below the list of finds, where they can't be ticked: what a reserved partition of Windows lies over, and what to do.
 Common::WString describeCoveredFinds(const std::vector<FoundPartition>& finds);
+/// What comes back with a lost GPT, besides the queued finds.
+Common::WString describeOldEntries(const SearchNews& news);
 /// All that may still be lost after the queued finds are back: what is left out, and what wasn't searched. The disks
 /// come as lines with their reasons.
 Common::WString describeOmissions(const SearchNews& news, const Common::WString& leftOutDisks);

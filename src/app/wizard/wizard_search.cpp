@@ -55,6 +55,10 @@ bool SearchNews::isTableFull() const {
   return countQueued() == 0 && std::ranges::any_of(finds, &FoundPartition::lacksRoom);
 }
 
+bool SearchNews::comesBackWithTable(std::uint64_t disk, std::uint64_t start) const {
+  return std::ranges::any_of(oldEntries, [&](const OldEntry& e) { return e.disk == disk && e.first == start; });
+}
+
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
   return {new WizardSearch(app, std::move(tell)),
           [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};
@@ -132,6 +136,12 @@ SearchNews WizardSearch::getNews() {
                   .unreadableBytes = unreadableBytes()};
   std::erase_if(news.finds, [](const FoundPartition& find) { return find.isSwapFile; });
   for (const SearchRegion& region : regions) news.regions.push_back({region.disk, region.first, region.count, nullptr});
+  for (const auto& [disk, name] : diskNames_) {
+    for (const auto& [first, end] : findOldEntries(disk)) {
+      news.oldEntries.push_back(
+          {disk, first, end, findDiskByNumber(static_cast<std::uint32_t>(disk))->sectorSize(), name});
+    }
+  }
   for (const std::uint64_t disk : lostDisks()) news.lostDisks.push_back(diskNames_.at(disk));
   return news;
 }

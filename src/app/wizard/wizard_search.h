@@ -30,6 +30,14 @@ struct SearchNews {
   /// Whether the table has no room for any that the user has ticked.
   bool isTableFull() const;
 
+  /// What a lost GPT names besides all that is queued: it comes back as a whole.
+  struct OldEntry {
+    std::uint64_t disk, first, end;
+    std::uint32_t sectorSize;
+    Common::WString diskName;
+  };
+  bool comesBackWithTable(std::uint64_t disk, std::uint64_t start) const;
+
   std::uint64_t serial = 0;  // later news have higher ones
   undelete_class::Method method = undelete_class::quick;
   Progress progress = finished;
@@ -37,6 +45,7 @@ struct SearchNews {
   std::vector<SearchRegion> regions;  // without their locks
   std::vector<FoundPartition> finds;  // without swap files
   std::vector<ForeignVolume> foreignVolumes;
+  std::vector<OldEntry> oldEntries;
   std::uint64_t unreadableBytes = 0;
   std::vector<Common::WString> lostDisks;  // by name: they don't answer any more
 };
