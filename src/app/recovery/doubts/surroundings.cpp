@@ -8,13 +8,28 @@
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 
-/// The end of the first volume around it that has one.
+/// Whether no disk image in front of it, which may lie in pieces, has a partition like it, or the disk ends with it.
+static bool isNoStray(const Surroundings& around, const FoundPartition& find) {
+  const auto isLike = [&](const auto& guest) {
+    return guest.first <= find.start && guest.second - find.volumeLength <= around.mebibyte;
+  };
+  return find.volumeEnd() + 2 * around.mebibyte > around.disk.lastSector() ||
+         std::ranges::none_of(around.notes.guestPartitions, isLike);
+}
+
+/// Of the first volume around it that has an end. Nothing may be left of that volume: then the files end where the next
+/// partition begins.
 static std::uint64_t endOfFilesAt(const Surroundings& around, std::uint64_t sector) {
-  std::uint64_t end = around.disk.lastSector() + 1;
+  const SearchRegion* region = around.regionAt(sector);
+  std::uint64_t end = region ? region->first + region->count : around.disk.lastSector() + 1;
   const auto add = [&](std::uint64_t first, std::uint64_t volumeEnd) {
     if (first < sector && sector < volumeEnd) end = std::min(end, volumeEnd);
   };
-  for (const FoundPartition* find : around.finds) add(find->start, find->volumeEnd());
+  for (const FoundPartition* find : around.finds) {
+    add(find->start, find->volumeEnd());
+    const bool isPartition = isUsualStart(find->start, around.disk.sectorSize()) && isNoStray(around, *find);
+    if (find->start > sector && isPartition) end = std::min(end, find->start);
+  }
   for (const ForeignNote& note : around.notes.volumes) add(note.start, note.start + note.length);
   return end;
 }
