@@ -13,7 +13,7 @@ bool hasNeighbourInFront(const Surroundings& around, const FoundPartition& find)
   // Files lie one after the other, too, but hardly begin with a track.
   constexpr std::uint64_t track = 63;
   const auto mayBeFile = [&](const FoundPartition& f) {
-    return !f.isCertain() && !isUsualStart(f.start, around.disk.sectorSize()) && find.start % track != 0;
+    return f.doubt == FoundPartition::Doubt::unusualPlace && find.start % track != 0;
   };
   return (region && find.follows(region->first)) ||
          std::ranges::any_of(around.finds,
