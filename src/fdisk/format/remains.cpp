@@ -82,7 +82,10 @@ bool isTableOfDisk(const MbrSector& sector) {
   const auto isProtective = [](const MbrEntry& e) { return e.type == MbrEntry::protectiveType; };
   if (std::ranges::count_if(sector.entries, isData) > 1 || std::ranges::any_of(sector.entries, isProtective))
     return true;
-  if (isZero(std::as_bytes(std::span(sector.bootCode)))) return sector.diskSignature.value() != 0;
+  const bool hasSignature = sector.diskSignature.value() != 0;
+  if (isZero(std::as_bytes(std::span(sector.bootCode)))) return hasSignature;
+  // GRUB can start from an extended partition, too.
+  if (hasGrubCode(sector) && hasEntries(sector) && !hasSignature) return false;
   return hasBootCode(sector) && !isBootRecord(sector);
 }
 

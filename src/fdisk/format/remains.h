@@ -24,7 +24,8 @@ bool hasGrubCode(const MbrSector& sector);
 /// Whether the code may be the loader of a file system that leaves sector 0 to it. Those who make one clear the disk's
 /// signature, and those who make a table set it.
 bool mayStartVolume(const MbrSector& sector);
-/// Whether a table is that of a whole disk. One of an extended partition has no code, no signature and one data entry.
+/// Whether a table is that of a whole disk. One of an extended partition has no signature, one data entry and
+/// mostly no code.
 bool isTableOfDisk(const MbrSector& sector);
 
 /// Whether the sector is the first one of the image that GRUB keeps behind the MBR.
