@@ -37,7 +37,11 @@ static std::uint64_t lengthOf(const Surroundings& around, const ForeignNote& not
     const holder* partition = around.partitionAt(note.start);
     const bool isInRegion = note.start == 0 || around.regionFrom(note.start) || around.regionAt(note.signature) ||
                             (partition && around.mayBeTooShort(*partition));
-    return !isInRegion ? 0 : host ? std::min(note.length, host->volumeEnd() - note.start) : note.length;
+    if (!isInRegion) return 0;
+    const std::uint64_t end = host                                      ? host->volumeEnd()
+                              : around.isGuest(note.start, note.length) ? around.endOfFilesAt(note.start)
+                                                                        : note.start + note.length;
+    return std::min(note.length, end - note.start);
   }
   // Partitioning leaves the first MiB as it is, with the signature of what the disk held before.
   const std::uint64_t firstMiB = around.mebibyte;

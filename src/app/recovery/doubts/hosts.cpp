@@ -53,8 +53,9 @@ bool isImageIn(const Surroundings& around, const FoundPartition& host, const Fou
   return file->mayBeginVolume() || (file->fileSize != 0 && find.isPartlyOverwritten);
 }
 
-/// An image in a certain find ends there, too.
+/// An image in a certain find ends there, too. So does a partition of a disk image, of which the file may have a part.
 static std::uint64_t endOfFilesIn(const Surroundings& around, const FoundPartition& host) {
+  if (around.isGuest(host)) return std::min(around.endOfFilesAt(host.start), host.volumeEnd());
   const FoundPartition* outer =
       around.findAround(host.start, [&](const FoundPartition& other) { return isImageIn(around, other, host); });
   return outer ? std::min(outer->volumeEnd(), host.volumeEnd()) : host.volumeEnd();

@@ -8,32 +8,6 @@
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 
-/// Whether no disk image in front of it, which may lie in pieces, has a partition like it, or the disk ends with it.
-static bool isNoStray(const Surroundings& around, const FoundPartition& find) {
-  const auto isLike = [&](const auto& guest) {
-    return guest.first <= find.start && guest.second - find.volumeLength <= around.mebibyte;
-  };
-  return find.volumeEnd() + 2 * around.mebibyte > around.disk.lastSector() ||
-         std::ranges::none_of(around.notes.guestPartitions, isLike);
-}
-
-/// Of the first volume around it that has an end. Nothing may be left of that volume: then the files end where the next
-/// partition begins.
-static std::uint64_t endOfFilesAt(const Surroundings& around, std::uint64_t sector) {
-  const SearchRegion* region = around.regionAt(sector);
-  std::uint64_t end = region ? region->first + region->count : around.disk.lastSector() + 1;
-  const auto add = [&](std::uint64_t first, std::uint64_t volumeEnd) {
-    if (first < sector && sector < volumeEnd) end = std::min(end, volumeEnd);
-  };
-  for (const FoundPartition* find : around.finds) {
-    add(find->start, find->volumeEnd());
-    const bool isPartition = isUsualStart(find->start, around.disk.sectorSize()) && isNoStray(around, *find);
-    if (find->start > sector && isPartition) end = std::min(end, find->start);
-  }
-  for (const ForeignNote& note : around.notes.volumes) add(note.start, note.start + note.length);
-  return end;
-}
-
 /// The first partition of an image mostly begins where the table says. Nothing does where a file has only a copy of the
 /// table.
 static std::vector<StrayGuest> findStrayGuests(const Surroundings& around) {
@@ -42,7 +16,7 @@ static std::vector<StrayGuest> findStrayGuests(const Surroundings& around) {
   for (const auto& [start, length] : around.notes.guestPartitions) {
     if (std::ranges::binary_search(around.finds, start, {}, &FoundPartition::start) ||
         std::ranges::count(around.notes.volumes, start, &ForeignNote::start) != 0) {
-      end = endOfFilesAt(around, start);
+      end = around.endOfFilesAt(start);
     } else if (end != 0) {
       strays.push_back({start, length, end});
     }
@@ -125,6 +99,30 @@ bool Surroundings::hasNextAt(std::uint64_t end) const {
   const auto isNext = [&](std::uint64_t first) { return first >= end && first - end <= mebibyte; };
   return std::ranges::any_of(partitions, isNext, &holder::first) ||
          std::ranges::any_of(finds, [&](const FoundPartition* f) { return isSound(*f) && isNext(f->start); });
+}
+
+/// Whether no disk image in front of it, which may lie in pieces, has a partition like it, or the disk ends with it.
+static bool isNoStray(const Surroundings& around, const FoundPartition& find) {
+  const auto isLike = [&](const auto& guest) {
+    return guest.first <= find.start && guest.second - find.volumeLength <= around.mebibyte;
+  };
+  return find.volumeEnd() + 2 * around.mebibyte > around.disk.lastSector() ||
+         std::ranges::none_of(around.notes.guestPartitions, isLike);
+}
+
+std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
+  const SearchRegion* region = regionAt(sector);
+  std::uint64_t end = region ? region->first + region->count : disk.lastSector() + 1;
+  const auto add = [&](std::uint64_t first, std::uint64_t volumeEnd) {
+    if (first < sector && sector < volumeEnd) end = std::min(end, volumeEnd);
+  };
+  for (const FoundPartition* find : finds) {
+    add(find->start, find->volumeEnd());
+    const bool isPartition = isUsualStart(find->start, disk.sectorSize()) && isNoStray(*this, *find);
+    if (find->start > sector && isPartition) end = std::min(end, find->start);
+  }
+  for (const ForeignNote& note : notes.volumes) add(note.start, note.start + note.length);
+  return end;
 }
 
 bool Surroundings::isGuest(std::uint64_t start, std::uint64_t length) const {
