@@ -133,6 +133,15 @@ bool Surroundings::isGuest(std::uint64_t start, std::uint64_t length) const {
   });
 }
 
+bool Surroundings::isGuest(const FoundPartition& find) const {
+  // One of several logical partitions is shorter than the extended one, which is all that the table tells.
+  const bool mayBeLogical = find.oldTable != 0 && !isUsualStart(find.start, disk.sectorSize());
+  return isGuest(find.start, find.volumeLength) ||
+         (mayBeLogical && std::ranges::any_of(strayGuests, [&](const StrayGuest& stray) {
+            return stray.start < find.start && find.start < stray.end && find.volumeLength < stray.length;
+          }));
+}
+
 bool Surroundings::looksLikeFile(const FoundPartition& find) const {
   return !isUsualStart(find.start, disk.sectorSize()) || find.details->fileSystem == resizer::FSType::linuxSwap;
 }

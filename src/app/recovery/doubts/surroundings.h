@@ -66,7 +66,7 @@ struct Surroundings {
   std::uint64_t endOfFilesAt(std::uint64_t sector) const;
   /// Whether the table of a disk image names it.
   bool isGuest(std::uint64_t start, std::uint64_t length) const;
-  bool isGuest(const FoundPartition& find) const { return isGuest(find.start, find.volumeLength); }
+  bool isGuest(const FoundPartition& find) const;
   bool looksLikeFile(const FoundPartition& find) const;
   /// Of the place of a partition that remains tell of: whether nothing that was found shows them to be older. Where
   /// they are trusted, any volume may be a file.
