@@ -70,6 +70,8 @@ std::map<std::uint64_t, std::uint64_t> readPartitions(Image& image, const MbrSec
 std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, std::uint64_t first,
                                                       const MbrSector& mbr) {
   std::map<std::uint64_t, std::uint64_t> partitions;
+  // Boot managers keep a copy of the disk's own table in front of the first partition.
+  if (first * disk.sectorSize() < 1 << 20) return partitions;
   // A virtual machine has small sectors whatever its host has.
   for (const std::uint32_t sectorSize : std::set<std::uint32_t>{512, disk.sectorSize()}) {
     Image image(disk, first, sectorSize);
