@@ -8,6 +8,21 @@
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 
+/// Where the next partition begins that no disk image in front of it has one like. At the end of the disk, any counts.
+static std::uint64_t nextPartition(const Surroundings& around, std::uint64_t sector) {
+  const std::uint64_t end = around.disk.lastSector() + 1;
+  const auto isIt = [&](const FoundPartition* find) {
+    const auto isLike = [&](const auto& guest) {
+      return guest.first <= find->start && guest.second - find->volumeLength <= around.mebibyte;
+    };
+    return find->start > sector && !around.looksLikeFile(*find) &&
+           (find->volumeEnd() + 2 * around.mebibyte >= end ||
+            std::ranges::none_of(around.notes.guestPartitions, isLike));
+  };
+  const auto next = std::ranges::find_if(around.finds, isIt);
+  return next == around.finds.end() ? end : (*next)->start;
+}
+
 /// The first partition of an image mostly begins where the table says. Nothing does where a file has only a copy of the
 /// table.
 static std::vector<StrayGuest> findStrayGuests(const Surroundings& around) {
@@ -16,7 +31,8 @@ static std::vector<StrayGuest> findStrayGuests(const Surroundings& around) {
   for (const auto& [start, length] : around.notes.guestPartitions) {
     if (std::ranges::binary_search(around.finds, start, {}, &FoundPartition::start) ||
         std::ranges::count(around.notes.volumes, start, &ForeignNote::start) != 0) {
-      end = around.endOfFilesAt(start);
+      // Nothing may be left of the volume that had the image.
+      end = std::min(around.endOfFilesAt(start), nextPartition(around, start));
     } else if (end != 0) {
       strays.push_back({start, length, end});
     }
@@ -101,26 +117,13 @@ bool Surroundings::hasNextAt(std::uint64_t end) const {
          std::ranges::any_of(finds, [&](const FoundPartition* f) { return isSound(*f) && isNext(f->start); });
 }
 
-/// Whether no disk image in front of it, which may lie in pieces, has a partition like it, or the disk ends with it.
-static bool isNoStray(const Surroundings& around, const FoundPartition& find) {
-  const auto isLike = [&](const auto& guest) {
-    return guest.first <= find.start && guest.second - find.volumeLength <= around.mebibyte;
-  };
-  return find.volumeEnd() + 2 * around.mebibyte > around.disk.lastSector() ||
-         std::ranges::none_of(around.notes.guestPartitions, isLike);
-}
-
 std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
   const SearchRegion* region = regionAt(sector);
   std::uint64_t end = region ? region->first + region->count : disk.lastSector() + 1;
   const auto add = [&](std::uint64_t first, std::uint64_t volumeEnd) {
     if (first < sector && sector < volumeEnd) end = std::min(end, volumeEnd);
   };
-  for (const FoundPartition* find : finds) {
-    add(find->start, find->volumeEnd());
-    const bool isPartition = isUsualStart(find->start, disk.sectorSize()) && isNoStray(*this, *find);
-    if (find->start > sector && isPartition) end = std::min(end, find->start);
-  }
+  for (const FoundPartition* find : finds) add(find->start, find->volumeEnd());
   for (const ForeignNote& note : notes.volumes) add(note.start, note.start + note.length);
   return end;
 }

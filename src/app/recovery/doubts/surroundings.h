@@ -61,8 +61,7 @@ struct Surroundings {
   /// Whether somebody made it anew, and shorter than its volume.
   bool mayBeTooShort(const holder& partition) const { return !hasNextAt(partition.first + partition.count); }
 
-  /// The end of the first volume around it that has one. Nothing may be left of that volume: then its files end where
-  /// the next partition begins.
+  /// The end of the first volume around it that has one, or of the region.
   std::uint64_t endOfFilesAt(std::uint64_t sector) const;
   /// Whether the table of a disk image names it.
   bool isGuest(std::uint64_t start, std::uint64_t length) const;
