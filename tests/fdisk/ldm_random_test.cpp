@@ -1804,7 +1804,20 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::create, 6, {2}, unit, LdmVolType::Simple},
                         {Act::putBack, 0, {3}}},
                        1,
-                       LdmVolumeState::Failed}};
+                       LdmVolumeState::Failed},
+                      {"AMirrorThatHasGrownWithAFormerHalfWhileADiskThatCallsThatOldStaysOut",
+                       3,
+                       {{Act::create, 1, {3, 2}, unit, LdmVolType::Mirrored},
+                        {Act::take, 0, {3}},
+                        {Act::create, 2, {2}, unit, LdmVolType::Simple},
+                        {Act::take, 0, {2}},
+                        {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                        {Act::swap},
+                        {Act::grow, 1, {3, 2}, 2 * unit},
+                        {Act::putBack, 0, {1}},
+                        {Act::reactivate, 1}},
+                       1,
+                       LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

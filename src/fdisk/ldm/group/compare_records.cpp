@@ -41,7 +41,10 @@ bool mayHaveSameHalf(const Records& records, const Vblk& half, const Records& ot
   const auto* here = records.fieldsOf<PlexFields>(half.rid);
   const auto* now = here ? records.fieldsOf<VolumeFields>(here->Parent) : nullptr;
   const auto* then = others.fieldsOf<VolumeFields>(half.as<PlexFields>()->Parent);
-  return hasSame(records, half, others) || (now && then && now->GUID == then->GUID && now->VolSize != then->VolSize);
+  // The volume gets its number last. A half with a higher one was copied anew since.
+  const bool wasResized =
+      now && then && now->GUID == then->GUID && now->VolSize != then->VolSize && here->LogComId < now->LogComId;
+  return hasSame(records, half, others) || wasResized;
 }
 
 const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece,
