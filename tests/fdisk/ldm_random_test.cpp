@@ -1884,6 +1884,30 @@ TEST(GroupHistory, TakesADiskBackThatTwoPowerCutsInARowHaveMarked) {
   }
 }
 
+TEST(GroupHistory, KnowsWhichHalfOfAMirrorIsOldAfterTwoPowerCutsInARow) {
+  Step made{Act::create, 2, {3}, unit, LdmVolType::Simple}, next{Act::create, 3, {3}, unit, LdmVolType::Simple, 9};
+  for (made.writes = 24; made.writes < 30; ++made.writes) {
+    const std::vector<Step> steps = {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                                     {Act::take, 0, {2}},
+                                     {Act::write, 1},
+                                     made,
+                                     next,
+                                     {Act::take, 0, {3}},
+                                     {Act::putBack, 0, {2}}};
+    EXPECT_EQ(endingOf(3, steps).story, "");
+  }
+}
+
+TEST(GroupHistory, ReadsAMirrorWithoutOneDiskAfterTwoPowerCutsInARow) {
+  Step made{Act::create, 2, {3}, unit, LdmVolType::Simple}, next{Act::create, 3, {3}, unit, LdmVolType::Simple, 9};
+  for (made.writes = 36; made.writes < 44; ++made.writes) {
+    History history = History::of(3);
+    for (const Step& step : {Step{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored}, made, next, {Act::take, 0, {2}}})
+      history.run(step);
+    EXPECT_EQ(static_cast<LdmVolumeState>(history.shown.at(1).state), LdmVolumeState::FailedRedundancy);
+  }
+}
+
 TEST(GroupHistory, TakesNoOlderCopyForGoodWhereThePowerWentWhenOnlyTheDiskItselfHadFinishedAStore) {
   Step made{Act::create, 2, {2}, unit, LdmVolType::Simple};
   for (made.writes = 24; made.writes < 32; ++made.writes) {

@@ -133,10 +133,19 @@ const Copy* choosePrimary(const LdmDiskGroup& group, const std::vector<Copy>& co
   return best;
 }
 
+/// Whether the disk was cut off in the group's last store, and again in a later one that nobody has finished. It has
+/// the number of the former then (Target::read in store), but not its records.
+bool wasCutOffAgain(const Database& own, const LdmDiskGroup& group) {
+  const Vblk *known = group.records.findDiskByGuid(own.privHead.diskGuid.text()), *then = own.ownDisk();
+  const std::uint64_t last = own.vmdb.committedLogId.value();
+  return known && then && last == group.vmdb.committedLogId.value() && last == known->as<DiskFields>()->LogId &&
+         last > then->as<DiskFields>()->LogId;
+}
+
 /// A disk takes part in a store from the moment that its VMDB has the store's stamp. One with an older stamp was away.
 void stallOldDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   for (const Copy& copy : copies) {
-    const bool isCurrent = copy.database.tookPartIn(group.dbTimestamp);
+    const bool isCurrent = copy.database.tookPartIn(group.dbTimestamp) || wasCutOffAgain(copy.database, group);
     const bool wasCutOff = copy.database.isFinishedIn(group.records);
     group.disks[copy.disk].lastStore = isCurrent   ? group.dbTimestamp
                                        : wasCutOff ? copy.database.stampOnDisk

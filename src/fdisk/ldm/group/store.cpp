@@ -48,7 +48,7 @@ class Target {
   bool isCurrent() const { return isCurrent_; }
   bool givesRoom() const { return givesRoom_; }
   bool takesRoom() const { return takesRoom_; }
-  bool isUpToDate() const { return isNew() || (isCurrent_ && keepsLog_); }
+  bool isUpToDate() const { return isNew() || hasStore_; }
 
   /// Draws what will be written. Fails when there is no room to keep what stands there.
   Common::Error plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uint64_t updateSequence);
@@ -75,6 +75,7 @@ class Target {
   SimpleDisk& sectors_;
   Database old_;
   bool isCurrent_ = false;  // it has missed nothing
+  bool hasStore_ = false;   // nor was it cut off in the last store
   bool givesRoom_ = false;  // to volumes that are new or grow
   bool takesRoom_ = false;  // from those that shrink or are deleted
   bool keepsLog_ = false;   // it holds the group's state, or a whole older one
@@ -96,7 +97,8 @@ Common::Error Target::read(const LdmDiskGroup& group) {
   if (std::memcmp(&old_.vmdb, &disk_.heads.vmdb, sizeof old_.vmdb) != 0) return coreError(ErrorCode::tablesChanged);
   const std::uint64_t stamp = group.dbTimestamp;
   isCurrent_ = old_.tookPartIn(stamp);
-  keepsLog_ = (!isCurrent_ || old_.vmdb.timestamp.value() == stamp) && old_.vmdb.state.value() == Vmdb::consistent;
+  keepsLog_ = old_.vmdb.state.value() == Vmdb::consistent;
+  hasStore_ = keepsLog_ && old_.vmdb.timestamp.value() == stamp;
   // A disk that was cut off before must still be known for it if that happens again.
   if (old_.isFinishedIn(group.records)) {
     old_.vmdb.committedLogId = old_.vmdb.pendingLogId = old_.storeOnDisk;
@@ -125,7 +127,7 @@ Common::Error Target::plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uin
   if (!keepsLog_) return {};
   Common::Error error = drawStoreLog(disk_.heads, changingVmdb().timestamp.value(), old_.vblkArea, newArea_, log_);
   // After a long time away too much may differ. The others have it all.
-  return isCurrent_ ? error : Common::Error();
+  return hasStore_ ? error : Common::Error();
 }
 
 /// As it is until all disks have the new records.
@@ -327,10 +329,10 @@ Common::Error writeAll(std::vector<Target>& targets) {
     }
     return error;
   }
-  // Disks that had missed something come first: until they are done they count as old. Then those that keep no log: by
-  // themselves, they can't be read yet. Then those that give room to a volume: if the power goes between them and the
-  // others, nobody takes it for free (LdmDisk::formerLayouts). Then those that take some: used alone, they would still
-  // show it, and what is written there would be lost with the others back.
+  // Disks that had missed something come first: until they are done they count as old. Then those that were cut off in
+  // the last store: by themselves, they have the state from before it. Then those that give room to a volume: if the
+  // power goes between them and the others, nobody takes it for free (LdmDisk::formerLayouts). Then those that take
+  // some: used alone, they would still show it, and what is written there would be lost with the others back.
   std::vector<Target*> order;
   for (Target& target : targets) order.push_back(&target);
   std::ranges::stable_sort(order, {}, [](const Target* target) {
