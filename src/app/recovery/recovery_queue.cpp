@@ -277,14 +277,16 @@ std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {
 std::vector<SectorRange> findOldEntries(std::uint64_t number) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
   const GptTableHolder* gpt = disk ? disk->getLayout().gpt() : nullptr;
-  if (!gpt || disk->getLayout().state.origin != TableOrigin::planned) return {};
+  if (!gpt || disk->getLayout().state.origin != TableOrigin::planned || !becomesGpt(number)) return {};
   const std::vector<GptSlot>& slots = gpt->table->slots;
   const auto hasPartition = [](const GptSlot& slot) { return slot.partition != nullptr; };
   std::vector<SectorRange> entries;
   for (const GptSlot& slot : slots) {
     const bool isOfWindows =
         slot.type == Fdisk::GptType::microsoftReserved || slot.type == Fdisk::GptType::lostLdmData;  // holds no files
-    if (slot.inUse && !slot.partition && !isOfWindows) entries.emplace_back(slot.first, slot.last + 1);
+    // What was found after the choice may turn it down, too.
+    if (slot.inUse && !slot.partition && !isOfWindows && !isTurnedDown(*disk, slot))
+      entries.emplace_back(slot.first, slot.last + 1);
   }
   return std::ranges::any_of(slots, hasPartition) ? entries : std::vector<SectorRange>();
 }

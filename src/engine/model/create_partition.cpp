@@ -144,19 +144,6 @@ void dropEntryInFront(GptTableHolder& gpt, const GptSlot& wrong) {
   if (inFront && !inFront->partition && std::ranges::any_of(gpt.disk->lostVolumes, beginsThere)) *inFront = {};
 }
 
-/// Whether it leads to a volume that the user does without, as only that or something else there can be used.
-bool isTurnedDown(const stddisk& disk, const GptSlot& old) {
-  const std::vector<LostVolume>& volumes = disk.lostVolumes;
-  return std::ranges::any_of(volumes, [&](const LostVolume& volume) {
-    const auto isInItsPlace = [&](const LostVolume& other) {
-      return &other != &volume && other.standing == LostVolume::certain &&
-             rangesOverlap(volume.first, volume.count, other.first, other.count);
-    };
-    return volume.isLeftOut && volume.first == old.first && volume.end() <= old.last + 1 &&
-           (volume.isContested || std::ranges::any_of(volumes, isInItsPlace));
-  });
-}
-
 holder* putIntoGpt(GptTableHolder& gpt, const Place& place, const Common::Guid& type, std::unique_ptr<holder> partition,
                    Error& reason, std::optional<std::size_t> wantedSlot) {
   GptTable& table = *gpt.table;
@@ -364,6 +351,18 @@ const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start) {
            slot.type != Fdisk::GptType::lostLdmData;
   });
   return found == gpt->table->slots.end() ? nullptr : &*found;
+}
+
+bool isTurnedDown(const stddisk& disk, const GptSlot& old) {
+  const std::vector<LostVolume>& volumes = disk.lostVolumes;
+  return std::ranges::any_of(volumes, [&](const LostVolume& volume) {
+    const auto isInItsPlace = [&](const LostVolume& other) {
+      return &other != &volume && other.standing == LostVolume::certain &&
+             rangesOverlap(volume.first, volume.count, other.first, other.count);
+    };
+    return volume.isLeftOut && volume.first == old.first && volume.end() <= old.last + 1 &&
+           (volume.isContested || std::ranges::any_of(volumes, isInItsPlace));
+  });
 }
 
 std::uint64_t endOfLostDynamicRoom(const DiskLayout& layout, std::uint64_t sector) {

@@ -75,6 +75,9 @@ void ruleOutGptIfHidden(const holder& partition);
 /// The entry of a lost GPT that begins at the sector. A partition found there takes over all that it says, its slot and
 /// its length too if that isn't shorter. Null without one.
 const GptSlot* findOldEntry(const stddisk& disk, std::uint64_t start);
+/// Whether such an entry leads to a volume that the user does without, as only that or something else there can be
+/// used. Then it goes with the next change of the table, which the commit makes in any case.
+bool isTurnedDown(const stddisk& disk, const GptSlot& old);
 /// Where the room for the volumes of a dynamic disk ends, if it holds the sector and the disk has lost its database.
 /// Then any volume in it may go on on another disk. 0 elsewhere.
 std::uint64_t endOfLostDynamicRoom(const DiskLayout& layout, std::uint64_t sector);

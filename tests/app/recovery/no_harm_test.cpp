@@ -21,6 +21,7 @@
 #include "engine/model/stddisk.h"
 #include "fdisk/buffer.h"
 #include "fdisk/format/gpt.h"
+#include "fdisk/gpt_types.h"
 #include "resizer/fat/dos_time.h"
 #include "resizer/reiserfs/layout.h"
 #include "support/disk_group.h"
@@ -77,6 +78,21 @@ std::string describeTable(const DiskImage& disk) {
   }
   return text + outputOf("partx -go NR,START,SECTORS --nr 5: " + disk.path() +
                          " | awk '{ printf \" %d:%d+%d\", $1, $2 / 2048, $3 / 2048 + 0.5 }'");
+}
+
+/// What a new GPT holds besides the queued finds, without what Windows reserves.
+auto listOldEntries(DiskImage& disk, const std::vector<FoundPartition>& finds) {
+  std::vector<std::pair<std::uint64_t, std::uint64_t>> places;
+  const std::optional<Fdisk::Format::Gpt> gpt = Fdisk::Format::Gpt::read(disk);
+  for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) {
+    const Fdisk::Format::GptEntry entry = gpt->entry(slot);
+    const bool isFind = std::ranges::any_of(finds, [&](const FoundPartition& find) {
+      return find.state == FoundPartition::queued && find.start == entry.first.value();
+    });
+    if (entry.isFree() || isFind || entry.type == Fdisk::GptType::microsoftReserved) continue;
+    places.emplace_back(entry.first.value(), entry.last.value() + 1);
+  }
+  return places;
 }
 
 void build(DiskImage& disk, const std::vector<Step>& steps) {
@@ -324,8 +340,12 @@ TEST_P(NoHarm, IsDone) {
       });
     }
     EXPECT_EQ(tableReplacesForeignBytes(search.disk()), given.warns);
+    const bool getsGpt = std::ranges::count(search.finds, FoundPartition::queued, &FoundPartition::state) != 0 &&
+                         lu_api_get(EngineQuery::lacksTable) && becomesGpt(search.disk());
+    const auto promised = findOldEntries(search.disk());
     EXPECT_EQ(search.commit(), "");
     EXPECT_EQ(describeTable(disk), given.table);
+    EXPECT_EQ(promised, getsGpt ? listOldEntries(disk, search.finds) : decltype(promised)());
     if (given.written) {
       EXPECT_EQ(changedSectors(before, disk), *given.written);
     }
@@ -2851,17 +2871,25 @@ TEST(ChoiceDuringASearch, TakesNoRoomFromAPartitionThatEndsWithTheDisk) {
 }
 
 TEST(ChoiceDuringASearch, LeavesOutWhatIsFoundLater) {
-  DiskImage disk(diskSectors);
-  build(disk, {table("label: gpt\\n1M,20M\\n101M,90M"), at(1, 20, ext4), at(101, 90, oldExt4), at(110, 70, ext4),
-               zeroed(0, 34)});
-  // More than a step of the search looks at.
-  for (std::uint64_t first = 22; first < 62; first += 2) at(first, 2, swap)(disk);
-  SearchedDisk search(disk.path(), undelete_class::quick, 1);
-  applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start == MiB; });
-  while (search.searchStep()) {
+  const std::pair<std::vector<Step>, std::string> cases[] = {
+      {{table("label: gpt\\n1M,20M\\n101M,90M"), at(101, 90, oldExt4), at(110, 70, ext4)}, "gpt 1:1+20"},
+      // The last one is longer than its entry, so the GPT is older.
+      {{table("label: gpt\\n1M,20M\\n71M,20M\\n101M,60M"), unknownAt(71), at(101, 90, ext4)}, "dos 1:1+20"}};
+  for (const auto& [history, result] : cases) {
+    SCOPED_TRACE(result);
+    DiskImage disk(diskSectors);
+    build(disk, history);
+    build(disk, {at(1, 20, ext4), zeroed(0, 34)});
+    // More than a step of the search looks at.
+    for (std::uint64_t first = 22; first < 62; first += 2) at(first, 2, swap)(disk);
+    SearchedDisk search(disk.path(), undelete_class::quick, 1);
+    applyChosenPartitions(search.finds, [](const FoundPartition& find) { return find.start == MiB; });
+    while (search.searchStep()) {
+    }
+    EXPECT_TRUE(findOldEntries(search.disk()).empty());
+    EXPECT_EQ(search.commit(), "");
+    EXPECT_EQ(describeTable(disk), result);
   }
-  EXPECT_EQ(search.commit(), "");
-  EXPECT_EQ(describeTable(disk), "gpt 1:1+20");
 }
 
 /// A GPT that only the partition at 110 MiB bears out needs no sector of the swap area for the one at 60 MiB.
