@@ -287,14 +287,37 @@ TEST(Omissions, SayOnceWhatToDoAboutTheSameObstacle) {
   EXPECT_EQ(count("delete sda2"), 1) << text;
 }
 
+TEST(Omissions, AreNotWhatComesBackWithALostTable) {
+  using Doubt = FoundPartition::Doubt;
+  FXQPartitionItem item;
+  item.label = u"Photos";
+  FoundPartition find;
+  find.details = std::make_shared<FXQPartitionItem>(item);
+  find.start = 2048;
+  find.length = find.volumeLength = 4000;
+  // The entry of another time is shorter.
+  const std::tuple<Doubt, std::uint64_t, std::string> cases[] = {{Doubt::none, 4000, "“Photos”"},
+                                                                 {Doubt::lostFolders, 4000, "over its folders"},
+                                                                 {Doubt::none, 3000, "unknown contents"}};
+  for (const auto& [doubt, length, contents] : cases) {
+    find.doubt = doubt;
+    SearchNews news;
+    news.finds = {find};
+    news.oldEntries = {{find.disk, find.start, find.start + length, 512, u"sda"}};
+    EXPECT_THAT(Common::toUtf8(describeOldEntries(news)), testing::HasSubstr(contents));
+    EXPECT_EQ(describeOmissions(news, {}).empty(), length == find.length) << contents;
+  }
+}
+
 TEST(Omissions, LeaveOutTheVolumesOfAnLvmThatComesBack) {
-  for (const bool isBack : {true, false}) {
+  enum { isQueued, isInLostTable, staysLost };
+  for (const auto fate : {isQueued, isInLostTable, staysLost}) {
     FXQPartitionItem area, volume;
     area.fileSystem = resizer::FSType::lvm;
     volume.label = u"root";
     FoundPartition lvm, root;
     lvm.details = std::make_shared<FXQPartitionItem>(area);
-    lvm.state = isBack ? FoundPartition::queued : FoundPartition::found;
+    lvm.state = fate == isQueued ? FoundPartition::queued : FoundPartition::found;
     lvm.volumeLength = 4000;
     root.details = std::make_shared<FXQPartitionItem>(volume);
     root.doubt = FoundPartition::Doubt::inOtherFind;
@@ -302,8 +325,9 @@ TEST(Omissions, LeaveOutTheVolumesOfAnLvmThatComesBack) {
     root.volumeLength = 1000;
     SearchNews news;
     news.finds = {lvm, root};
+    if (fate == isInLostTable) news.oldEntries = {{0, 0, 4000, 512, u"sda"}};
     const std::string text = Common::toUtf8(describeOmissions(news, {}));
-    EXPECT_EQ(text.find("root") == std::string::npos, isBack) << text;
+    EXPECT_EQ(text.find("root") != std::string::npos, fate == staysLost) << text;
   }
 }
 

@@ -227,7 +227,7 @@ int recover_wizard::leaveSummary() {
   committed_ = true;
   if (result.isWhole()) result.blocked = others.takeBlockedFinds();
   result.leavesVolumes = std::ranges::any_of(
-      others.foreignVolumes, [&](const ForeignVolume& v) { return !others.comesBackWithTable(v.disk, v.start); });
+      others.foreignVolumes, [&](const ForeignVolume& volume) { return !others.comesBackWithTable(volume); });
   showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions(others)}));
   return END;
 }

@@ -144,13 +144,20 @@ Lines listWithReasons(const std::vector<FoundPartition>& finds) {
   return lines;
 }
 
+bool comesBack(const FoundPartition& find, const SearchNews& news) {
+  return find.state == FoundPartition::queued || news.comesBackWithTable(find);
+}
+
 /// As one of its logical volumes.
-bool comesBackWithLvm(const FoundPartition& find, const std::vector<FoundPartition>& finds) {
-  return find.doubt == Doubt::inOtherFind && std::ranges::any_of(finds, [&](const FoundPartition& other) {
-           return other.state == FoundPartition::queued && other.details->fileSystem == resizer::FSType::lvm &&
+bool comesBackWithLvm(const FoundPartition& find, const SearchNews& news) {
+  return find.doubt == Doubt::inOtherFind && std::ranges::any_of(news.finds, [&](const FoundPartition& other) {
+           return comesBack(other, news) && other.details->fileSystem == resizer::FSType::lvm &&
                   other.disk == find.disk && other.start < find.start && find.volumeEnd() <= other.volumeEnd();
          });
 }
+
+/// Whether the user has to know why before it is used.
+bool isInDoubt(const FoundPartition& find) { return !find.isCertain() || !find.rivals.empty(); }
 
 TextId lineFor(ForeignVolume::Obstacle obstacle) {
   switch (obstacle) {
@@ -311,15 +318,19 @@ WString describeCoveredFinds(const std::vector<FoundPartition>& finds) {
 WString describeOldEntries(const SearchNews& news) {
   Lines lines;
   for (const SearchNews::OldEntry& entry : news.oldEntries) {
-    const auto isThere = [&](const auto& other) { return other.disk == entry.disk && other.start == entry.first; };
+    const auto isThere = [&](const auto& volume) { return entry.holds(volume); };
     const auto find = std::ranges::find_if(news.finds, isThere);
     const auto volume = std::ranges::find_if(news.foreignVolumes, isThere);
-    const WString kind =
-        volume != news.foreignVolumes.end() ? escapeMarkup(volume->kind) : catalogueTexts[Text::unknownContents];
-    const WString contents = find != news.finds.end() && find->isCertain()
-                                 ? contentsOf(*find)
-                                 : fillText(Text::partitionContents, WString(), kind,
-                                            formatSizeText(entry.end - entry.first, entry.sectorSize));
+    const bool isForeign = volume != news.foreignVolumes.end();
+    if (find != news.finds.end() && !isForeign) {
+      FoundPartition back = *find;
+      back.length = entry.end - entry.first;
+      lines.push_back(isInDoubt(back) ? withReason(back) : fillText(Text::listedFind, contentsAndPlaceOf(back)));
+      continue;
+    }
+    const WString kind = isForeign ? escapeMarkup(volume->kind) : catalogueTexts[Text::unknownContents];
+    const WString contents =
+        fillText(Text::partitionContents, WString(), kind, formatSizeText(entry.end - entry.first, entry.sectorSize));
     const auto [first, end] = LuProcessor::formatPlaceTexts(entry.first, entry.end, entry.sectorSize);
     lines.push_back(
         fillText(Text::listedFind, fillText(Text::findWithPlace, contents, escapeMarkup(entry.diskName), first, end)));
@@ -330,13 +341,11 @@ WString describeOldEntries(const SearchNews& news) {
 WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
   Lines volumes;
   for (const ForeignVolume& volume : news.foreignVolumes) {
-    if (!news.comesBackWithTable(volume.disk, volume.start)) volumes.push_back(describeForeignVolume(volume));
+    if (!news.comesBackWithTable(volume)) volumes.push_back(describeForeignVolume(volume));
   }
   std::vector<FoundPartition> leftOut = news.finds;
-  std::erase_if(leftOut, [&](const FoundPartition& find) {
-    const bool comesBack = find.isCertain() && news.comesBackWithTable(find.disk, find.start);
-    return find.state == FoundPartition::queued || comesBack || comesBackWithLvm(find, news.finds);
-  });
+  std::erase_if(leftOut,
+                [&](const FoundPartition& find) { return comesBack(find, news) || comesBackWithLvm(find, news); });
   const WString stop =
       news.progress == SearchNews::stopped ? fillText(Text::searchStoppedAt, percentOf(news.share)) : WString();
   return paragraphs(
@@ -372,8 +381,7 @@ WString describeObstacle(const CommitResult& result) {
 WString describeRisks(const RecoveryPlan& plan, const std::vector<FoundPartition>& finds) {
   Lines uncertain;
   for (const FoundPartition& find : finds) {
-    const bool isUncertain = !find.isCertain() || !find.rivals.empty();
-    if (find.state == FoundPartition::queued && isUncertain) uncertain.push_back(withReason(find));
+    if (find.state == FoundPartition::queued && isInDoubt(find)) uncertain.push_back(withReason(find));
   }
   Lines copies;
   for (const WString& disk : plan.copiesElsewhere)

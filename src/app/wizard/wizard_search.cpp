@@ -55,10 +55,6 @@ bool SearchNews::isTableFull() const {
   return countQueued() == 0 && std::ranges::any_of(finds, &FoundPartition::lacksRoom);
 }
 
-bool SearchNews::comesBackWithTable(std::uint64_t disk, std::uint64_t start) const {
-  return std::ranges::any_of(oldEntries, [&](const OldEntry& e) { return e.disk == disk && e.first == start; });
-}
-
 std::shared_ptr<WizardSearch> WizardSearch::create(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) {
   return {new WizardSearch(app, std::move(tell)),
           [&app](WizardSearch* search) { app.runEngineJob({}, [last = std::shared_ptr<WizardSearch>(search)] {}); }};

@@ -1,6 +1,7 @@
 // The search as the wizard runs it: on the engine's thread, with news for the window.
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <map>
 #include <memory>
@@ -35,8 +36,19 @@ struct SearchNews {
     std::uint64_t disk, first, end;
     std::uint32_t sectorSize;
     Common::WString diskName;
+
+    /// Whether it was the volume's partition: a shorter one is of another time.
+    bool holds(const FoundPartition& find) const {
+      return disk == find.disk && first == find.start && end >= find.volumeEnd();
+    }
+    bool holds(const ForeignVolume& volume) const {
+      return disk == volume.disk && first == volume.start && (!volume.tellsLength || end >= first + volume.length);
+    }
   };
-  bool comesBackWithTable(std::uint64_t disk, std::uint64_t start) const;
+  /// Of a find, or a foreign volume.
+  bool comesBackWithTable(const auto& volume) const {
+    return std::ranges::any_of(oldEntries, [&](const OldEntry& entry) { return entry.holds(volume); });
+  }
 
   std::uint64_t serial = 0;  // later news have higher ones
   undelete_class::Method method = undelete_class::quick;
