@@ -231,6 +231,26 @@ TEST_F(Commit, StopsAfterThePartitionThatIsBeingWritten) {
   EXPECT_TRUE(sees("Not restored, and as it was before: “Backup”, NTFS, 64 MB (on"));
 }
 
+TEST_F(Commit, BringsNoOldEntriesBackOnADiskThatTookNoWrite) {
+  DiskImage sound(64 * 2048), broken(64 * 2048);
+  for (DiskImage* disk : {&sound, &broken}) {
+    disk->sfdisk("label: gpt\n1M,20M\n21M,40M");
+    outputOf("mke2fs -q -t ext4 -L Photos -E offset=1048576 " + disk->path() + " 20M");
+    disk->setSector(21 * 2048, std::vector(512, std::byte{0x55}));
+    outputOf("dd if=/dev/zero of=" + disk->path() + " count=34 conv=notrunc status=none");
+  }
+  start("SALVADEX_FAULTS='disk 2 write 1- fails' SALVADEX_DISKS=" + sound.path() + ":" + broken.path());
+  pass({welcome, mode, search, result});
+  press("Proceed");
+  see("can't be written");
+  press("Cancel");
+  const auto entryOn = [](const DiskImage& disk) {
+    return "- unknown contents, 40 MB (on " + disk.path().substr(disk.path().rfind('/') + 1);
+  };
+  see("Back with the old partition table, too: " + entryOn(sound));
+  EXPECT_FALSE(sees(entryOn(broken)));
+}
+
 TEST(Outcome, SpeaksOfLostPartitionsOnlyWhereSomeAre) {
   FoundPartition find;
   find.details = std::make_shared<FXQPartitionItem>();

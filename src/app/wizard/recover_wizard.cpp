@@ -226,6 +226,10 @@ int recover_wizard::leaveSummary() {
   }
   committed_ = true;
   if (result.isWhole()) result.blocked = others.takeBlockedFinds();
+  // A disk that took none of its finds has no new table.
+  std::erase_if(others.oldEntries, [&](const SearchNews::OldEntry& entry) {
+    return std::ranges::count(result.restored, entry.disk, &FoundPartition::disk) == 0;
+  });
   result.leavesVolumes = std::ranges::any_of(
       others.foreignVolumes, [&](const ForeignVolume& volume) { return !others.comesBackWithTable(volume); });
   showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions(others)}));
