@@ -277,9 +277,10 @@ std::vector<SectorRange> findPlacesLeftOut(std::uint64_t number) {
 std::vector<SectorRange> findOldEntries(std::uint64_t number) {
   const stddisk* disk = findDiskByNumber(static_cast<std::uint32_t>(number));
   const GptTableHolder* gpt = disk ? disk->getLayout().gpt() : nullptr;
-  if (!gpt || disk->getLayout().state.origin != TableOrigin::planned || !becomesGpt(number)) return {};
+  if (!gpt || disk->getLayout().state.origin != TableOrigin::planned) return {};
   const std::vector<GptSlot>& slots = gpt->table->slots;
   const auto hasPartition = [](const GptSlot& slot) { return slot.partition != nullptr; };
+  if (std::ranges::none_of(slots, hasPartition) || !becomesGpt(number)) return {};
   std::vector<SectorRange> entries;
   for (const GptSlot& slot : slots) {
     const bool isOfWindows =
@@ -288,7 +289,7 @@ std::vector<SectorRange> findOldEntries(std::uint64_t number) {
     if (slot.inUse && !slot.partition && !isOfWindows && !isTurnedDown(*disk, slot))
       entries.emplace_back(slot.first, slot.last + 1);
   }
-  return std::ranges::any_of(slots, hasPartition) ? entries : std::vector<SectorRange>();
+  return entries;
 }
 
 void unqueueChosenPartitions(std::vector<FoundPartition>& finds) {
