@@ -341,7 +341,7 @@ TEST_P(NoHarm, IsDone) {
     }
     EXPECT_EQ(tableReplacesForeignBytes(search.disk()), given.warns);
     const bool getsGpt = std::ranges::count(search.finds, FoundPartition::queued, &FoundPartition::state) != 0 &&
-                         lu_api_get(EngineQuery::lacksTable) && becomesGpt(search.disk());
+                         lu_api_get(EngineQuery::lacksTable) && given.table.starts_with("gpt");
     const auto promised = findOldEntries(search.disk());
     EXPECT_EQ(search.commit(), "");
     EXPECT_EQ(describeTable(disk), given.table);
