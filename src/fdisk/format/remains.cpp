@@ -84,8 +84,8 @@ bool isTableOfDisk(const MbrSector& sector) {
     return true;
   const bool hasSignature = sector.diskSignature.value() != 0;
   if (isZero(std::as_bytes(std::span(sector.bootCode)))) return hasSignature;
-  // GRUB can start from an extended partition, too.
-  if (hasGrubCode(sector) && hasEntries(sector) && !hasSignature) return false;
+  // GRUB can start from an extended partition, too. The image of a disk for a small device mostly has one partition.
+  if (hasGrubCode(sector) && std::ranges::any_of(sector.entries, &MbrEntry::isLink) && !hasSignature) return false;
   return hasBootCode(sector) && !isBootRecord(sector);
 }
 
