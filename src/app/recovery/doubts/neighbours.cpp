@@ -10,10 +10,11 @@ bool hasNeighbourInFront(const Surroundings& around, const FoundPartition& find)
   const auto isInFront = [&](std::uint64_t start, std::uint64_t length) {
     return find.follows(start + length) && !around.isGuest(start, length);
   };
-  // Files lie one after the other, too, but hardly begin with a track.
-  constexpr std::uint64_t track = 63;
+  // Files lie one after the other, too, but mostly with a gap. Partitions at such places have none, though a volume may
+  // leave a part of a block.
+  const std::uint64_t block = 4096 / around.disk.sectorSize();
   const auto mayBeFile = [&](const FoundPartition& f) {
-    return f.doubt == FoundPartition::Doubt::unusualPlace && find.start % track != 0;
+    return f.doubt == FoundPartition::Doubt::unusualPlace && find.start - f.volumeEnd() >= block;
   };
   return (region && find.follows(region->first)) ||
          std::ranges::any_of(around.finds,
