@@ -390,6 +390,9 @@ const Step oldGpt = table("label: gpt\\n1M,20M\\n50M,20M\\n150M,20M");
 /// Many boards read their loader from the 16th sector, and don't care what sector 0 says.
 const Step boardLoader = shell("yes loader | dd of=$disk seek=16 count=64 iflag=fullblock conv=notrunc");
 
+/// Of the second partition, nothing is left.
+const Step imageInPieces = guestDisk(20 * MiB, 52 * MiB, {table("label: dos\\n1M,20M\\n21M,30M"), at(1, 20, ext4)});
+
 /// Encrypted, perhaps.
 Step unknownAt(std::uint64_t firstMiB) {
   return shell("yes | dd of=$disk bs=1M seek=" + std::to_string(firstMiB) + " count=1 iflag=fullblock conv=notrunc");
@@ -1224,6 +1227,27 @@ const Case cases[] = {
       at(81, 40, ext4), zeroed(0, 1)},
      "1+40 41+40 81+40",
      "dos 1:1+40 2:41+40 3:81+40"},
+    {"PartitionsAsLongAsThoseOfADiskImageInPiecesWhoseVolumeIsGone",
+     {table("label: dos\\n1M,98M\\n99M,20M\\n119M,30M\\n149M,30M"), imageInPieces, at(99, 20, ext4), at(119, 30, ext4),
+      at(149, 30, ext4), zeroed(0, 1)},
+     "21+20(in disk image) 99+20 119+30 149+30",
+     "dos 1:99+20 2:119+30 3:149+30"},
+    {"ADiskImageInPiecesInFrontOfAnotherOne",
+     {table("label: dos\\n150M,20M"), imageInPieces, at(43, 30, ext4),
+      guestDisk(73 * MiB, 12 * MiB, {table("label: dos\\n1M,10M"), at(1, 10, ext4)})},
+     "21+20(in disk image) 43+30(in disk image) 74+10(in disk image)",
+     "dos 1:150+20",
+     Sectors{},
+     false},
+    {"PartitionsInFrontOfALivingOneAsLongAsThatOfADiskImageInPieces",
+     {table("label: dos\\n100M,30M\\n130M,30M\\n160M,30M"), imageInPieces, at(100, 30, ext4), at(130, 30, swap),
+      deleted("1 2")},
+     "21+20(in disk image) 100+30 130+30",
+     "dos 1:100+30 2:130+30 3:160+30"},
+    {"APartitionInFrontOfAnXfsAsLongAsThatOfADiskImageInPieces",
+     {emptyTable, imageInPieces, at(100, 30, ext4), at(130, 60, xfs)},
+     "21+20(in disk image) 100+30 XFS:130+60",
+     "dos 1:100+30"},
     {"ADiskImageWithALoaderButNoSignature",
      {table("label: dos\\n150M,20M"),
       guestDisk(20 * MiB, 40 * MiB,
@@ -2937,6 +2961,9 @@ TEST(CompleteSearch, DoubtsWhatLiesWhereOnlyFilesDo) {
       // A file that tells no length doesn't reach out of its volume.
       {{at(1, 20, ext4), volume(5 * MiB + 40, 10 * MiB, luks), volume(90 * MiB + 40, 10 * MiB, ext4)},
        "1+20 90+10(unusual) LUKS:5+195"},
+      // What is as long as a partition of a disk image may begin where the volume that had the image ends.
+      {{at(1, 98, "mke2fs -q -t ext4 -b 1024"), zeroed(MiB, 18 * MiB), imageInPieces, at(99, 30, ext4)},
+       "21+20(in disk image) 99+30"},
   };
   for (const auto& [history, found] : cases) {
     DiskImage disk(diskSectors);

@@ -2,39 +2,74 @@
 
 #include <algorithm>
 #include <iterator>
+#include <map>
+#include <ranges>
+#include <set>
 
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
 
-/// Where the next partition begins that no disk image in front of it has one like. At the end of the disk, any counts.
-static std::uint64_t nextPartition(const Surroundings& around, std::uint64_t sector) {
-  const std::uint64_t end = around.disk.lastSector() + 1;
-  const auto isIt = [&](const FoundPartition* find) {
-    const auto isLike = [&](const auto& guest) {
-      return guest.first <= find->start && guest.second - find->volumeLength <= around.mebibyte;
-    };
-    return find->start > sector && !around.looksLikeFile(*find) &&
-           (find->volumeEnd() + 2 * around.mebibyte >= end ||
-            std::ranges::none_of(around.notes.guestPartitions, isLike));
+using PlacesWithLength = std::map<std::uint64_t, std::uint64_t>;
+
+/// Where partitions begin that belong to no disk image in front of them: no image misses one like them, or they lie one
+/// after the other up to such a one, or to the end of the free space.
+static std::set<std::uint64_t> findPartitionsBehindImages(const Surroundings& around, const PlacesWithLength& missing) {
+  const auto& guests = around.notes.guestPartitions;
+  const auto isUnlike = [&](std::uint64_t start, std::uint64_t length) {
+    return isUsualStart(start, around.disk.sectorSize()) && std::ranges::none_of(missing, [&](const auto& guest) {
+             return guest.first <= start && guest.second - length <= around.mebibyte;
+           });
   };
-  const auto next = std::ranges::find_if(around.finds, isIt);
-  return next == around.finds.end() ? end : (*next)->start;
+  std::set<std::uint64_t> starts;
+  for (const ForeignNote& note : around.notes.volumes) {
+    if (!guests.contains(note.start) && isUnlike(note.start, note.length)) starts.insert(note.start);
+  }
+  for (const FoundPartition* find : around.finds | std::views::reverse) {
+    if (guests.contains(find->start)) continue;
+    const SearchRegion* region = around.regionAt(find->start);
+    const auto next = starts.lower_bound(find->volumeEnd());
+    std::uint64_t end = region ? region->first + region->count : around.disk.lastSector() + 1;
+    if (next != starts.end()) end = std::min(end, *next);
+    const bool isLast = end - find->volumeEnd() <= 2 * around.mebibyte;
+    if (isLast || (!around.looksLikeFile(*find) && isUnlike(find->start, find->volumeLength)))
+      starts.insert(find->start);
+  }
+  return starts;
 }
 
-/// The first partition of an image mostly begins where the table says. Nothing does where a file has only a copy of the
-/// table.
-static std::vector<StrayGuest> findStrayGuests(const Surroundings& around) {
-  std::vector<StrayGuest> strays;
-  std::uint64_t end = 0;
+/// A disk image may lie in pieces. Then its partitions begin somewhere behind the places that its table tells, but for
+/// the first one mostly. Nothing does where a file has only a copy of the table.
+static std::set<std::uint64_t> findStrayGuests(const Surroundings& around) {
+  const auto isMissing = [&](const auto& guest) {
+    return !std::ranges::binary_search(around.finds, guest.first, {}, &FoundPartition::start) &&
+           std::ranges::count(around.notes.volumes, guest.first, &ForeignNote::start) == 0;
+  };
+  PlacesWithLength missing;
+  std::ranges::copy_if(around.notes.guestPartitions, std::inserter(missing, missing.end()), isMissing);
+  std::set<std::uint64_t> strays;
+  if (missing.empty()) return strays;
+  const std::set<std::uint64_t> partitions = findPartitionsBehindImages(around, missing);
+  std::uint64_t end = 0;  // of the volume that has the image, of which nothing may be left
   for (const auto& [start, length] : around.notes.guestPartitions) {
-    if (std::ranges::binary_search(around.finds, start, {}, &FoundPartition::start) ||
-        std::ranges::count(around.notes.volumes, start, &ForeignNote::start) != 0) {
-      // Nothing may be left of the volume that had the image.
-      end = std::min(around.endOfFilesAt(start), nextPartition(around, start));
-    } else if (end != 0) {
-      strays.push_back({start, length, end});
+    if (!missing.contains(start)) {
+      const auto next = partitions.upper_bound(start);
+      end = around.endOfFilesAt(start);
+      if (next != partitions.end()) end = std::min(end, *next);
+      continue;
+    }
+    const auto isLike = [&](std::uint64_t place, std::uint64_t itsLength) {
+      return start < place && place < end && length - itsLength <= around.mebibyte;
+    };
+    for (const FoundPartition* find : around.finds) {
+      // One of several logical partitions is shorter than the extended one, which is all that the table tells.
+      const bool mayBeLogical = find->oldTable != 0 && !isUsualStart(find->start, around.disk.sectorSize());
+      if (isLike(find->start, mayBeLogical ? std::max(find->volumeLength, length) : find->volumeLength))
+        strays.insert(find->start);
+    }
+    for (const ForeignNote& note : around.notes.volumes) {
+      if (isLike(note.start, note.length)) strays.insert(note.start);
     }
   }
   return strays;
@@ -125,24 +160,13 @@ std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
   };
   for (const FoundPartition* find : finds) add(find->start, find->volumeEnd());
   for (const ForeignNote& note : notes.volumes) add(note.start, note.start + note.length);
+  for (const auto& [first, length] : notes.extVolumes) add(first, first + length);
   return end;
 }
 
 bool Surroundings::isGuest(std::uint64_t start, std::uint64_t length) const {
   const auto entry = notes.guestPartitions.find(start);
-  if (entry != notes.guestPartitions.end() && entry->second >= length) return true;
-  return std::ranges::any_of(strayGuests, [&](const StrayGuest& stray) {
-    return stray.start < start && start < stray.end && stray.length - length <= mebibyte;
-  });
-}
-
-bool Surroundings::isGuest(const FoundPartition& find) const {
-  // One of several logical partitions is shorter than the extended one, which is all that the table tells.
-  const bool mayBeLogical = find.oldTable != 0 && !isUsualStart(find.start, disk.sectorSize());
-  return isGuest(find.start, find.volumeLength) ||
-         (mayBeLogical && std::ranges::any_of(strayGuests, [&](const StrayGuest& stray) {
-            return stray.start < find.start && find.start < stray.end && find.volumeLength < stray.length;
-          }));
+  return (entry != notes.guestPartitions.end() && entry->second >= length) || strayGuests.contains(start);
 }
 
 bool Surroundings::looksLikeFile(const FoundPartition& find) const {

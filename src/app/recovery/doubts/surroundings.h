@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <set>
 #include <span>
 #include <vector>
 
@@ -17,12 +18,6 @@ using ForeignNote = resizer::ForeignNotes::Volume;
 
 /// Windows makes such a partition when it initialises a disk, and never writes to it.
 bool isReservedByWindows(const holder& partition);
-
-/// A partition of a disk image that lies in pieces: it begins somewhere behind the place that its table tells.
-struct StrayGuest {
-  std::uint64_t start, length;  // by the table
-  std::uint64_t end;            // of the volume that has the image
-};
 
 /// Of one disk.
 struct Surroundings {
@@ -65,7 +60,7 @@ struct Surroundings {
   std::uint64_t endOfFilesAt(std::uint64_t sector) const;
   /// Whether the table of a disk image names it.
   bool isGuest(std::uint64_t start, std::uint64_t length) const;
-  bool isGuest(const FoundPartition& find) const;
+  bool isGuest(const FoundPartition& find) const { return isGuest(find.start, find.volumeLength); }
   bool looksLikeFile(const FoundPartition& find) const;
   /// Of the place of a partition that remains tell of: whether nothing that was found shows them to be older. Where
   /// they are trusted, any volume may be a file.
@@ -77,9 +72,9 @@ struct Surroundings {
   const std::uint64_t mebibyte;        // in sectors
   std::vector<SectorRange> besideGpt;  // read once: a chain of logical partitions may be long
   std::vector<SearchRegion> regions;
-  std::vector<const FoundPartition*> finds;  // by start
-  std::vector<const holder*> partitions;     // in the table, without those that are only queued
-  std::vector<StrayGuest> strayGuests;
+  std::vector<const FoundPartition*> finds;   // by start
+  std::vector<const holder*> partitions;      // in the table, without those that are only queued
+  std::set<std::uint64_t> strayGuests;        // the starts of partitions of disk images in pieces
   std::vector<ForeignVolume> foreignVolumes;  // those weighed so far: see foreign_volumes.h
 };
 
