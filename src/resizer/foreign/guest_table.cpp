@@ -50,11 +50,9 @@ std::map<std::uint64_t, std::uint64_t> readPartitions(Image& image, const MbrSec
   addEntries(mbr, 0);
   for (const MbrEntry& entry : mbr.entries) {
     if (entry.isLink()) {
-      const std::uint64_t start = entry.start.value(), count = entry.count.value();
-      const std::vector<ExtendedTable> tables = readExtendedTables(image, start, count);
-      for (const ExtendedTable& read : tables) addEntries(read.table, read.sector);
-      // In an image in pieces they lie elsewhere. Mostly there is one partition, which takes all of it.
-      if (tables.empty()) partitions[start] = count;
+      for (const ExtendedTable& read : readExtendedTables(image, entry.start.value(), entry.count.value())) {
+        addEntries(read.table, read.sector);
+      }
     }
     const std::optional<Gpt> gpt = entry.type == MbrEntry::protectiveType ? Gpt::read(image) : std::nullopt;
     for (std::uint32_t slot = 0; gpt && slot < gpt->slots(); ++slot) {
@@ -70,8 +68,6 @@ std::map<std::uint64_t, std::uint64_t> readPartitions(Image& image, const MbrSec
 std::map<std::uint64_t, std::uint64_t> readGuestTable(Fdisk::SimpleDisk& disk, std::uint64_t first,
                                                       const MbrSector& mbr) {
   std::map<std::uint64_t, std::uint64_t> partitions;
-  // Boot managers keep a copy of the disk's own table in front of the first partition.
-  if (first * disk.sectorSize() < 1 << 20) return partitions;
   // A virtual machine has small sectors whatever its host has.
   for (const std::uint32_t sectorSize : std::set<std::uint32_t>{512, disk.sectorSize()}) {
     Image image(disk, first, sectorSize);

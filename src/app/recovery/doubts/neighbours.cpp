@@ -5,20 +5,23 @@
 #include "engine/planning/placement.h"
 #include "resizer/fs_type.h"
 
+/// A disk image may lie in pieces. Then its partitions follow a little behind the places that its table tells.
+static bool isFromGuest(const Surroundings& around, std::uint64_t start, std::uint64_t length) {
+  constexpr std::uint64_t betweenPieces = 500;  // how much more the file has, at least
+  const auto& guests = around.notes.guestPartitions;
+  auto place = guests.upper_bound(start);
+  if (place == guests.begin()) return false;
+  --place;
+  return start - place->first <= start / betweenPieces && length <= place->second;
+}
+
 bool hasNeighbourInFront(const Surroundings& around, const FoundPartition& find) {
   const SearchRegion* region = around.regionAt(find.start);
   const auto isInFront = [&](std::uint64_t start, std::uint64_t length) {
-    return find.follows(start + length) && !around.isGuest(start, length);
-  };
-  // Files lie one after the other, too, but mostly with a gap. Partitions at such places have none, though a volume may
-  // leave a part of a block.
-  const std::uint64_t block = 4096 / around.disk.sectorSize();
-  const auto mayBeFile = [&](const FoundPartition& f) {
-    return f.doubt == FoundPartition::Doubt::unusualPlace && find.start - f.volumeEnd() >= block;
+    return find.follows(start + length) && !isFromGuest(around, start, length);
   };
   return (region && find.follows(region->first)) ||
-         std::ranges::any_of(around.finds,
-                             [&](const auto* f) { return isInFront(f->start, f->volumeLength) && !mayBeFile(*f); }) ||
+         std::ranges::any_of(around.finds, [&](const auto* f) { return isInFront(f->start, f->volumeLength); }) ||
          std::ranges::any_of(around.foreignVolumes, [&](const auto& v) { return isInFront(v.start, v.length); });
 }
 

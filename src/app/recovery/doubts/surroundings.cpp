@@ -2,78 +2,11 @@
 
 #include <algorithm>
 #include <iterator>
-#include <map>
-#include <ranges>
-#include <set>
 
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
 #include "fdisk/gpt_types.h"
 #include "resizer/fs_type.h"
-
-using PlacesWithLength = std::map<std::uint64_t, std::uint64_t>;
-
-/// Where partitions begin that belong to no disk image in front of them: no image misses one like them, or they lie one
-/// after the other up to such a one, or to the end of the free space.
-static std::set<std::uint64_t> findPartitionsBehindImages(const Surroundings& around, const PlacesWithLength& missing) {
-  const auto& guests = around.notes.guestPartitions;
-  const auto isUnlike = [&](std::uint64_t start, std::uint64_t length) {
-    return isUsualStart(start, around.disk.sectorSize()) && std::ranges::none_of(missing, [&](const auto& guest) {
-             return guest.first <= start && guest.second - length <= around.mebibyte;
-           });
-  };
-  std::set<std::uint64_t> starts;
-  for (const ForeignNote& note : around.notes.volumes) {
-    if (!guests.contains(note.start) && isUnlike(note.start, note.length)) starts.insert(note.start);
-  }
-  for (const FoundPartition* find : around.finds | std::views::reverse) {
-    if (guests.contains(find->start)) continue;
-    const SearchRegion* region = around.regionAt(find->start);
-    const auto next = starts.lower_bound(find->volumeEnd());
-    std::uint64_t end = region ? region->first + region->count : around.disk.lastSector() + 1;
-    if (next != starts.end()) end = std::min(end, *next);
-    const bool isLast = end - find->volumeEnd() <= 2 * around.mebibyte;
-    if (isLast || (!around.looksLikeFile(*find) && isUnlike(find->start, find->volumeLength)))
-      starts.insert(find->start);
-  }
-  return starts;
-}
-
-/// A disk image may lie in pieces. Then its partitions begin somewhere behind the places that its table tells, but for
-/// the first one mostly. Nothing does where a file has only a copy of the table.
-static std::set<std::uint64_t> findStrayGuests(const Surroundings& around) {
-  const auto isMissing = [&](const auto& guest) {
-    return !std::ranges::binary_search(around.finds, guest.first, {}, &FoundPartition::start) &&
-           std::ranges::count(around.notes.volumes, guest.first, &ForeignNote::start) == 0;
-  };
-  PlacesWithLength missing;
-  std::ranges::copy_if(around.notes.guestPartitions, std::inserter(missing, missing.end()), isMissing);
-  std::set<std::uint64_t> strays;
-  if (missing.empty()) return strays;
-  const std::set<std::uint64_t> partitions = findPartitionsBehindImages(around, missing);
-  std::uint64_t end = 0;  // of the volume that has the image, of which nothing may be left
-  for (const auto& [start, length] : around.notes.guestPartitions) {
-    if (!missing.contains(start)) {
-      const auto next = partitions.upper_bound(start);
-      end = around.endOfFilesAt(start);
-      if (next != partitions.end()) end = std::min(end, *next);
-      continue;
-    }
-    const auto isLike = [&](std::uint64_t place, std::uint64_t itsLength) {
-      return start < place && place < end && length - itsLength <= around.mebibyte;
-    };
-    for (const FoundPartition* find : around.finds) {
-      // One of several logical partitions is shorter than the extended one, which is all that the table tells.
-      const bool mayBeLogical = find->oldTable != 0 && !isUsualStart(find->start, around.disk.sectorSize());
-      if (isLike(find->start, mayBeLogical ? std::max(find->volumeLength, length) : find->volumeLength))
-        strays.insert(find->start);
-    }
-    for (const ForeignNote& note : around.notes.volumes) {
-      if (isLike(note.start, note.length)) strays.insert(note.start);
-    }
-  }
-  return strays;
-}
 
 Surroundings::Surroundings(stddisk& ofDisk, const std::vector<SearchRegion>& allRegions,
                            const resizer::ForeignNotes& itsNotes, const std::vector<FoundPartition*>& itsFinds,
@@ -93,7 +26,6 @@ Surroundings::Surroundings(stddisk& ofDisk, const std::vector<SearchRegion>& all
     };
     if (item->isPartition() && std::ranges::none_of(finds, isQueued)) partitions.push_back(item);
   }
-  strayGuests = findStrayGuests(*this);
 }
 
 const SearchRegion* Surroundings::regionAt(std::uint64_t sector) const {
@@ -166,7 +98,7 @@ std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
 
 bool Surroundings::isGuest(std::uint64_t start, std::uint64_t length) const {
   const auto entry = notes.guestPartitions.find(start);
-  return (entry != notes.guestPartitions.end() && entry->second >= length) || strayGuests.contains(start);
+  return entry != notes.guestPartitions.end() && entry->second >= length;
 }
 
 bool Surroundings::looksLikeFile(const FoundPartition& find) const {

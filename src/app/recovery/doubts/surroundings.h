@@ -2,7 +2,6 @@
 #pragma once
 
 #include <cstdint>
-#include <set>
 #include <span>
 #include <vector>
 
@@ -74,7 +73,6 @@ struct Surroundings {
   std::vector<SearchRegion> regions;
   std::vector<const FoundPartition*> finds;   // by start
   std::vector<const holder*> partitions;      // in the table, without those that are only queued
-  std::set<std::uint64_t> strayGuests;        // the starts of partitions of disk images in pieces
   std::vector<ForeignVolume> foreignVolumes;  // those weighed so far: see foreign_volumes.h
 };
 
