@@ -1941,6 +1941,21 @@ TEST(GroupHistory, KeepsWhatAVolumeGotWhileThePowerWentASecondTime) {
   }
 }
 
+TEST(GroupHistory, TakesNoRoomOfAVolumeForFreeWhereThePowerWentTwice) {
+  // Disk 1 has finished the store in which the volume grows, and disk 2 hasn't.
+  Step next{Act::create, 2, {3}, unit, LdmVolType::Simple};
+  for (next.writes = 14; next.writes < 20; ++next.writes) {
+    const std::vector<Step> steps = {{Act::create, 1, {1, 2}, 2 * unit, LdmVolType::Striped},
+                                     {Act::grow, 1, {1, 2}, 4 * unit, {}, 36},
+                                     next,
+                                     {Act::write, 1},
+                                     {Act::take, 0, {1}},
+                                     {Act::take, 0, {3}},
+                                     {Act::create, 3, {2}, 3 * unit, LdmVolType::Simple}};
+    EXPECT_EQ(endingOf(3, steps).story, "");
+  }
+}
+
 TEST(GroupHistory, GivesAVolumeTheSizeThatItHasInTheImageFromWhichItsDiskWasWrittenBack) {
   for (const std::uint64_t size : {unit, 2 * unit}) {
     for (const bool wasMirror : {false, true}) {

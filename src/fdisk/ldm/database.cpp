@@ -162,6 +162,12 @@ bool Database::isFinishedIn(const Records& group) const {
   return known && known->as<DiskFields>()->LogId == storeOnDisk;
 }
 
+bool Database::wasCutOffIn(const Records& group) const {
+  const Vblk *known = group.findDiskByGuid(privHead.diskGuid.text()), *then = ownDisk();
+  const std::uint64_t last = known ? known->as<DiskFields>()->LogId : 0;
+  return then && then->as<DiskFields>()->LogId < last && (storeOnDisk == last || vmdb.committedLogId.value() == last);
+}
+
 Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads& heads) {
   const auto wasRead = [](const Common::Error& error) { return error.code() == ErrorCode::ldmStructureDamaged; };
   PrivHead primary, last;

@@ -43,6 +43,9 @@ struct Database : DatabaseHeads {
   /// Whether its group, which has these records, has finished the last store that the disk took part in. The disk may
   /// have been cut off there, and have the state from before.
   bool isFinishedIn(const Records& group) const;
+  /// Whether it was cut off in the last one that the group has finished with it. If a later store was cut off, too,
+  /// only the VMDB still has the number (Target::read in store).
+  bool wasCutOffIn(const Records& group) const;
 };
 
 /// Reads the header in this sector and its copy at the end of the database. One with a right checksum comes first.

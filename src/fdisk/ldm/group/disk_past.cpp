@@ -525,9 +525,9 @@ std::set<RecordGuid> formerLayoutsOf(const Database& own, const LdmDiskGroup& gr
     if (std::ranges::any_of(own.records.piecesOf(volume), isGivenUpUnheard)) found.insert(fields->GUID);
   }
 
-  if (!ownRecord || !own.isFinishedIn(group.records)) return found;
   // That room is free again without the disks that finished the store.
-  if (own.isInterrupted) found.merge(volumesWithNewRoom(own, group.records));
+  if (own.wasCutOffIn(group.records)) found.merge(volumesWithNewRoom(own, group.records));
+  if (!ownRecord || !own.isFinishedIn(group.records)) return found;
   // A disk that kept no log has the new records, but not the VMDB that makes them count. What they changed is in doubt.
   if (own.vmdb.state.value() == Vmdb::consistent) return found;
   for (const Vblk* piece : own.records.childrenOf(*ownRecord)) {
