@@ -76,6 +76,16 @@ bool mayStartVolume(const MbrSector& sector) {
          sector.diskSignature.value() == 0 && hasBootCode(sector);
 }
 
+// Where GRUB's first sector tells the place of the next one.
+constexpr std::size_t startOfImage = 92, startOfLegacyImage = 68;
+
+/// Whether GRUB goes on in a disk's second sector. From an extended partition it goes on elsewhere.
+static bool startsLoaderImage(const MbrSector& sector) {
+  const Common::ByteView code(&sector, sizeof sector);
+  return hasGrubCode(sector) && (code.at<boost::endian::little_uint64_buf_t>(startOfImage)->value() == 1 ||
+                                 code.at<boost::endian::little_uint32_buf_t>(startOfLegacyImage)->value() == 1);
+}
+
 bool isTableOfDisk(const MbrSector& sector) {
   if (!looksLikeTable(sector)) return false;
   const auto isData = [](const MbrEntry& e) { return e.type != 0 && e.count.value() != 0 && !e.isLink(); };
@@ -84,8 +94,8 @@ bool isTableOfDisk(const MbrSector& sector) {
     return true;
   const bool hasSignature = sector.diskSignature.value() != 0;
   if (isZero(std::as_bytes(std::span(sector.bootCode)))) return hasSignature;
-  // GRUB can start from an extended partition, too. The image of a disk for a small device mostly has one partition.
-  if (hasGrubCode(sector) && std::ranges::any_of(sector.entries, &MbrEntry::isLink) && !hasSignature) return false;
+  // GRUB can start from an extended partition, too. The images of disks for small devices have no signature either.
+  if (hasGrubCode(sector) && !startsLoaderImage(sector) && !hasSignature) return false;
   return hasBootCode(sector) && !isBootRecord(sector);
 }
 
@@ -107,15 +117,14 @@ static std::uint64_t endOfLoaderImage(const Common::ByteView& firstSector, std::
 }
 
 Common::Error findEndOfLoaderImage(SimpleDisk& disk, std::uint64_t& end) {
-  constexpr std::size_t startOfImage = 92, startOfLegacyImage = 68, lengthOfLegacyImage = 508;
+  constexpr std::size_t lengthOfLegacyImage = 508;
   end = 0;
   MbrSector first, second;
   Common::Error error = readTable(disk, 0, first);
-  if (error.failed() || !first.isSigned() || !hasGrubCode(first)) return error;
+  if (error.failed() || !first.isSigned() || !startsLoaderImage(first)) return error;
   const Common::ByteView code(&first, sizeof first), image(&second, sizeof second);
   // GRUB 2 leaves the bytes of a legacy one that it replaces where that had its start.
   const bool isLegacy = code.at<boost::endian::little_uint64_buf_t>(startOfImage)->value() != 1;
-  if (isLegacy && code.at<boost::endian::little_uint32_buf_t>(startOfLegacyImage)->value() != 1) return error;
   error = readTable(disk, 1, second);
   if (error.failed() || !beginsLoaderImage(image.bytes())) return error;
   end = isLegacy ? 2 + image.at<boost::endian::little_uint16_buf_t>(lengthOfLegacyImage)->value()

@@ -119,6 +119,7 @@ Step bootLoader(std::uint64_t sectors) {
     const auto code = "\xEB\x63\x90\xEA\x00\x7C\x00\x00\xCD\x13GRUB \0Geom\0Hard Disk\0Read\0 Error"sv;
     std::vector<std::byte> first = disk.sector(0), image(sectors * 512, std::byte{0x90});
     std::memcpy(first.data(), code.data(), code.size());
+    first[92] = std::byte{1};  // where the rest is
     disk.setSector(0, first);
     const auto messages = "loading\0.\0\r\n\0Geom\0Read\0 Error"sv;
     std::memcpy(image.data() + 283, messages.data(), messages.size());
