@@ -92,7 +92,6 @@ std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
   };
   for (const FoundPartition* find : finds) add(find->start, find->volumeEnd());
   for (const ForeignNote& note : notes.volumes) add(note.start, note.start + note.length);
-  for (const auto& [first, length] : notes.extVolumes) add(first, first + length);
   return end;
 }
 
