@@ -36,7 +36,7 @@ bool isTableCopyElsewhere(std::uint64_t disk);
 
 /// First sector and end of what a hybrid MBR names and the GPT that comes back doesn't, since others lie there.
 std::vector<std::pair<std::uint64_t, std::uint64_t>> findPlacesLeftOut(std::uint64_t disk);
-/// First sector and end of what a lost GPT names, and what comes back with it though it isn't queued.
+/// First sector and end of what comes back with a lost GPT though it isn't queued.
 std::vector<std::pair<std::uint64_t, std::uint64_t>> findOldEntries(std::uint64_t disk);
 
 /// Takes back all that was queued, and forgets conflicts.
