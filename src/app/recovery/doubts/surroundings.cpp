@@ -90,7 +90,13 @@ std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
   const auto add = [&](std::uint64_t first, std::uint64_t volumeEnd) {
     if (first < sector && sector < volumeEnd) end = std::min(end, volumeEnd);
   };
-  for (const FoundPartition* find : finds) add(find->start, find->volumeEnd());
+  const auto file = std::ranges::find(finds, sector, &FoundPartition::start);
+  const std::uint64_t birth = file == finds.end() ? 0 : (*file)->birth;
+  for (const FoundPartition* find : finds) {
+    // One that was last used before that was made has never had it as a file.
+    const bool isOlder = find->lastWrite != 0 && find->lastWrite + resizer::RaidUse::day < birth;
+    if (!isOlder) add(find->start, find->volumeEnd());
+  }
   for (const ForeignNote& note : notes.volumes) add(note.start, note.start + note.length);
   return end;
 }
