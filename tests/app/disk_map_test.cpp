@@ -108,6 +108,21 @@ TEST_F(DiskMapTest, NamesEverythingAndLetsFreeAreasBeChosen) {
   EXPECT_EQ(browser->getSet(FXQBrowser::checks).size(), 1u);
 }
 
+TEST_F(DiskMapTest, ShowsWhichDiskIsChosen) {
+  const DiskImage one(100 * 2048), two(100 * 2048);
+  show(one.path() + ":" + two.path());
+  browser->setAllKindsSelectable(true);
+  clickItem(2);
+  const QImage seen = map->widget()->grab().toImage();
+  const auto colorBelow = [&](int index) {
+    const FXAccessibleItem disk = map->accessibleItem(index);
+    return seen.pixelColor(disk.x + 8, disk.y + disk.height - 2);
+  };
+  EXPECT_TRUE(map->accessibleItem(2).selected);
+  EXPECT_EQ(colorBelow(2), QApplication::palette().highlight().color());
+  EXPECT_NE(colorBelow(0), colorBelow(2));
+}
+
 TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {
   DiskImage disk(100 * 2048);
   disk.sfdisk("label: dos\n2048,40960,b\n");

@@ -49,6 +49,17 @@ const FXIcon* loadMark(const char* name, bool isDue, int room) {
 
 }  // namespace
 
+void FXQLuGraphViewItem::paintChoice(FXDC& dc, int top) const {
+  const int width = getPlace().w, height = getPlace().h;
+  if (view_.browser().isSelected(getItem())) {
+    dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
+    dc.fillRectangle(0, height - selectionBar, width, selectionBar);
+  }
+  if (!view_.isFocused(*this) || !view_.marksCursor()) return;
+  dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
+  dc.drawRectangle(2, top + 2, width - 5, height - top - 5);
+}
+
 // The disk
 
 Common::WString FXQLuGraphDiskItem::nameOf(const FXQLuBrowserItem& disk) {
@@ -75,7 +86,7 @@ int FXQLuGraphDiskItem::getDefaultWidth() {
 void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
   const int left = icon() ? icon()->getWidth() + inner : 0, width = getPlace().w - left - inner;
   if (icon()) dc.drawIcon(*icon(), 0, inner);
-  if (const FXIcon* check = loadMark("map_check", hasChosenArea(), left)) {
+  if (const FXIcon* check = loadMark("map_check", hasChosenArea() || view_.browser().getCheckState(getItem()), left)) {
     dc.drawIcon(*check, (left - inner - check->getWidth()) / 2, getPlace().h - inner - check->getIconHeight());
   }
   int y = inner;
@@ -86,6 +97,7 @@ void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
   drawLine(dc, view_.getFont(), left, y, width, item().getText(LuProcessor::capacityColumn));
   y += view_.getFont().getFontHeight();
   drawLine(dc, view_.getFont(), left, y, width, item().getText(LuProcessor::modelColumn));
+  paintChoice(dc, 0);
 }
 
 Common::WString FXQLuGraphDiskItem::getTooltipText() const {
@@ -126,15 +138,9 @@ void FXQLuGraphHolderItem::paint(FXDC& dc, const FXRectangle&) {
   }
   dc.setForeground(color);
   dc.fillRectangle(0, 0, width, stripe);
-  if (isSelected) {
-    dc.drawRectangle(0, 0, width - 1, height - 1);
-    dc.setForeground(FXStockColor::follow(FXCOLOR_SELECTION_BACK));
-    dc.fillRectangle(0, height - selectionBar, width, selectionBar);
-  }
+  if (isSelected) dc.drawRectangle(0, 0, width - 1, height - 1);
   paintTexts(dc, isChecked);
-  if (!view_.isFocused(*this) || !view_.marksCursor()) return;
-  dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
-  dc.drawRectangle(2, stripe + 2, width - 5, height - stripe - 5);
+  paintChoice(dc, stripe);
 }
 
 // What has no room says the part that counts: the number of the partition, and its label rather than its type.

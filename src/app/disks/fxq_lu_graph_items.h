@@ -15,6 +15,8 @@ class FXQLuGraphViewItem : public FXQBrowserViewItem {
 
  protected:
   const FXQLuBrowserItem& item() const { return static_cast<const FXQLuBrowserItem&>(*getItem()); }
+  /// The bar of a selected one, and the cursor below the top.
+  void paintChoice(FXDC& dc, int top) const;
 
   const FXQLuGraphView& view_;
 };
