@@ -17,6 +17,7 @@ String getComputerName() { return Windows::LayerNT::instance().computerDisplayNa
 Computer::Computer() : number(static_cast<std::uint32_t>(lu_api_get(EngineQuery::computer))), name(getComputerName()) {
   const SelectionGuard guard;
   lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::selectHolder, 0);
   for (lu_api_set(Do::nextDisk, 0); lu_api_get(EngineQuery::disk); lu_api_set(Do::nextDisk, 0)) {
     disks.push_back(Processor::makeCounted<Disk>());
   }

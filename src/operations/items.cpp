@@ -30,9 +30,16 @@ static void selectOtherComputer(std::uint32_t computer) {
   if (computer != currentNumber && computer != lu_api_get(Ask::computer)) lu_api_set(Do::selectComputer, computer);
 }
 
+/// An item takes its name from what is current.
+static void selectComputerItself() {
+  lu_api_set(Do::selectDisk, 0);
+  lu_api_set(Do::selectHolder, 0);
+}
+
 CountedPtr<Computer> makeComputerItem(std::uint32_t computer) {
   const SelectionGuard guard;
   selectOtherComputer(computer);
+  selectComputerItself();
   if (lu_api_get(Ask::isArchiveComputer)) return makeCounted<Archive>();
   return makeCounted<Computer>();
 }
@@ -41,6 +48,7 @@ CountedPtr<Archive> makeArchiveItem(std::uint32_t computer, std::uint32_t archiv
   const SelectionGuard guard;
   selectOtherComputer(computer);
   if (archiveIndex != currentNumber) lu_api_set(Do::selectArchivePit, archiveIndex);
+  selectComputerItself();
   return makeCounted<Archive>();
 }
 
@@ -59,6 +67,7 @@ CountedPtr<Disk> makeDiskItemByNumbers(std::uint32_t computer, std::uint32_t dis
     lu_api_set(Do::selectArchivePit, archiveIndex);
   }
   lu_api_set(Do::selectDisk, disk);
+  lu_api_set(Do::selectHolder, 0);
   return makeCounted<Disk>();
 }
 

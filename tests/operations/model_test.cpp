@@ -121,6 +121,16 @@ TEST_F(Model, LeadsTheEngineBackToEachItem) {
   const std::uint64_t holder = lu_api_get(EngineQuery::holder);
   EXPECT_EQ(makeDiskItem(disk.getNumber())->compareTree(disk.spaces[1].get()), Processor::CompareTree::inside);
   EXPECT_EQ(lu_api_get(EngineQuery::holder), holder) << "it stands where it stood";
+  const std::string diskName = mbr.path().substr(mbr.path().rfind('/') + 1);
+  const std::pair<HolderPtr, std::string> names[] = {{makeComputerItem(), getComputerName().toUtf8()},
+                                                     {makeComputerItem()->disks[0], diskName},
+                                                     {makeDiskItem(disk.getNumber()), diskName},
+                                                     {disk.spaces[1], diskName + "1"}};
+  for (const auto& [item, expected] : names) {
+    Processor::String name;
+    EXPECT_TRUE(item->getName(name));
+    EXPECT_EQ(name.toUtf8(), expected);
+  }
 
   EXPECT_TRUE(castToPartition(disk.spaces[1].get()));
   EXPECT_FALSE(castToFreeSpace(disk.spaces[1].get()));

@@ -1,10 +1,12 @@
 // Queries for what the current objects are called.
 #include "common/number.h"
+#include "engine/archive/archive_computer.h"
 #include "engine/queries/identifiers.h"
 #include "engine/queries/queries.h"
 #include "engine/query_codes.h"
 #include "engine/state/engine_failure.h"
 #include "engine/state/engine_state.h"
+#include "platform/windows/layer.h"
 
 namespace Ask = EngineQuery;
 
@@ -20,6 +22,12 @@ static Common::WString displayNameOf(const holder* item, const stddisk* disk) {
   return Common::decimalText(disk->getSystemNumber());
 }
 
+static Common::WString displayNameOf(const lu_computer& computer, std::uint32_t archivePit) {
+  if (getArchiveIndexOfComputer(&computer)) return formatComputerId(computer, archivePit);  // it has no other name
+  if (computer.isEmulated()) return Common::wideDup(computer.getName().c_str());
+  return Windows::LayerNT::instance().computerDisplayName();
+}
+
 Answer answerFromNames(EngineState& state, std::uint32_t code) {
   const lu_computer* computer = findComputerByNumber(state.currentComputerNumber);
   const stddisk* disk = findDiskByNumber(state.currentDiskNumber);
@@ -33,7 +41,8 @@ Answer answerFromNames(EngineState& state, std::uint32_t code) {
       return answer(state, item ? formatVolumeId(state.volumeRecords, *item) : u"", EngineError::noPartition);
     case Ask::displayName:
       if (state.isInReview()) return std::nullopt;  // the operation's partition is meant
-      return answer(state, displayNameOf(item, disk), EngineError::noDisk);
+      if (item || disk || !computer) return answer(state, displayNameOf(item, disk), EngineError::noDisk);
+      return answer(state, displayNameOf(*computer, state.archivePit), EngineError::noComputer);
     default:
       return std::nullopt;
   }
