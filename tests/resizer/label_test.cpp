@@ -78,6 +78,21 @@ TEST_P(Labels, AreThoseThatTheToolsRead) {
   EXPECT_EQ(blkid(volume, "UUID"), id);
 }
 
+TEST(LabelsOfVolumes, GiveAnOldSwapAreaANewHeader) {
+  const std::string area =
+      "f={}; head -c 32 /dev/zero | tr '\\0' '\\377' | dd of=$f conv=notrunc; "
+      "printf SWAP-SPACE | dd of=$f bs=1 seek=4086 conv=notrunc";
+  Volume volume = makeVolume(area, MiB);
+  EXPECT_EQ(setLabel(volume, u"pages").code(), 0u);
+  EXPECT_EQ(blkid(volume, "LABEL"), "pages");
+  auto now = partitionOn(volume);
+  EXPECT_EQ(resizer::QuickCheckPartition(now).code(), 0u);
+  EXPECT_EQ(now.fileSystemSize, MiB / 512);
+
+  Volume damaged = makeVolume(area + "; printf '\\377\\376' | dd of=$f bs=1 seek=4 conv=notrunc", MiB);
+  EXPECT_EQ(setLabel(damaged, u"pages").code(), resizer::ErrorCode::unableToSetVolumeLabel);
+}
+
 TEST(LabelsOfVolumes, AreRefusedWhereNothingIsWritten) {
   struct Refused {
     std::string command;

@@ -87,6 +87,25 @@ TEST(PutBack, FailureAfterTheFirstWriteIsToldAndAPlaceTooSmallIsRefused) {
   EXPECT_EQ(disk.writesLeft, 10u);
 }
 
+TEST(PutBack, ForgetsACopyThatIsNoBootRecord) {
+  constexpr std::uint64_t start = 2048, size = 2 * MiB / 512;
+  MemoryDisk disk = diskWith(makeVolume("mkntfs -F -Q", 2 * MiB), start);
+  resizer::GenericPartitionInfo source;
+  source.drive = &disk;
+  source.sectorSize = 512;
+  source.type = resizer::FSType::ntfs;
+  source.start = start;
+  source.size = source.fileSystemSize = size;
+  for (const auto& [copy, expected] :
+       {std::pair{start + size - 1, start + size - 1}, {start + 1000, std::uint64_t{0}}}) {
+    source.bootRecordCopies[0] = copy;
+    resizer::GenericPartitionInfo destination = source;
+    bool changed = false;
+    EXPECT_EQ(resizer::CopyPartition(destination, source, {}, changed).code(), 0u);
+    EXPECT_EQ(destination.bootRecordCopies[0], expected);
+  }
+}
+
 /// Worn-out disks often do. Nothing is missing then.
 TEST(SectorCopy, TakesWhatCanBeReadInSmallerPieces) {
   class WornDisk : public MemoryDisk {

@@ -82,7 +82,7 @@ void NoFSProcessor::prepareBootRecords(const DestinationOptions& options) {
   hiddenSectors_ = static_cast<std::uint32_t>(start_) - options.hiddenSectorBase;
 }
 
-std::vector<std::uint64_t> NoFSProcessor::findWrongBootRecords(const FSProcessor& volume) const {
+std::vector<std::uint64_t> NoFSProcessor::findWrongBootRecords(const FSProcessor& volume) {
   if (!updatesBootRecords_) return {};
   Fdisk::AlignedBuffer sector(sectorSize_);
   const auto load = [&](std::uint64_t number) {
@@ -102,9 +102,11 @@ std::vector<std::uint64_t> NoFSProcessor::findWrongBootRecords(const FSProcessor
   if (!first.isValid() || std::string_view(first.system.data(), 5) == "EXFAT") return {};
   std::vector<std::uint64_t> wrong;
   const std::uint64_t end = std::min(stored_.size, partitionSize_);
-  for (const std::uint64_t number : {first.backupSector(stored_.type), stored_.bootRecordCopies[0] - stored_.start}) {
+  const std::uint64_t noted = stored_.bootRecordCopies[0] - stored_.start;
+  for (const std::uint64_t number : {first.backupSector(stored_.type), noted}) {
     if (number == 0 || number >= end || std::ranges::count(wrong, number)) continue;
     const BootRecord copy = load(number);
+    if (number == noted && !copy.isValid()) bootRecordCopies_[0] = 0;
     if (copy.isCopyOf(first) && isWrong(copy)) wrong.push_back(number);
   }
   if (isWrong(first)) wrong.push_back(0);

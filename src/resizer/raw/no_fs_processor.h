@@ -38,7 +38,7 @@ class NoFSProcessor : public FSProcessor {
   void fitSource();
   void prepareBootRecords(const DestinationOptions& options);
   /// Of the volume that the processor reads, those that would be wrong here. The first sector comes last.
-  std::vector<std::uint64_t> findWrongBootRecords(const FSProcessor& volume) const;
+  std::vector<std::uint64_t> findWrongBootRecords(const FSProcessor& volume);
   void PatchBootSector(std::byte* sector) const;
   void updateBootRecords();
   /// Reads sectors of the source. Zeros may take the place of those that the user gives up.

@@ -121,9 +121,15 @@ void LinuxSwapProcessor::GetBitmap(Bitmap& used) {
 
 void LinuxSwapProcessor::SetVolumeLabel(const DestinationOptions& options) {
   auto header = readStructure<SwapHeader>(0);
-  const bool hasLabel = std::string_view(header.magic.data(), header.magic.size()) == "SWAPSPACE2";
-  if (!options.labelPresent || !hasLabel) throw UnableToSetVolumeLabel();
+  const std::string_view magic(header.magic.data(), header.magic.size());
+  // An old area has no room for one. A new header would forget which of its pages are bad.
+  const bool needsNewHeader = magic == "SWAP-SPACE" && badBlocks_ == 0;
+  if (!options.labelPresent || !(magic == "SWAPSPACE2" || needsNewHeader)) throw UnableToSetVolumeLabel();
   DisableCancel();
+  if (needsNewHeader) {
+    takeIdentity(options, nullptr);
+    return Format();
+  }
   Utf16LabelToUtf8(header.label, options.label.data());
   writeStructure(0, header);
   setLabelFromUtf8({header.label.data(), header.label.size()});
