@@ -43,6 +43,14 @@ TEST_F(DisksTest, TheChoiceOutlastsAnotherReading) {
   EXPECT_EQ(browser->getItemName(partition->getParent().get()), Common::fromUtf8(name));
   EXPECT_EQ(browser->findSpace(number, 5), nullptr);
 
+  const FXQLuBrowserItem empty(browser->getModel(), {});
+  EXPECT_EQ(browser->getItemName(&empty), u"");
+  EXPECT_EQ(browser->getItemColor(&empty), FXColor(0));
+  EXPECT_FALSE(empty.hasChildren() || browser->isEnabled(&empty) || empty.getParent());
+  EXPECT_EQ(empty.compare(*partition), FXQBrowserItem::inside);
+  EXPECT_EQ(partition->compare(empty), FXQBrowserItem::unrelated);
+  EXPECT_THROW(empty.getKind(), Common::Error);
+
   browser->setAllKindsSelectable(false);
   browser->setKindSelectable(LuProcessor::freeSpace, true);
   EXPECT_FALSE(browser->selectItem(partition.get(), FXQBrowser::byClick, 0, true));

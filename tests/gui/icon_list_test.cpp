@@ -346,6 +346,12 @@ TEST_F(IconListTest, TheHelpOfAnItemUnderThePointerGoesWithIt) {
   TestMouse::move(*list, last.x + last.w / 2, last.y + last.h / 2);
   pump();
   EXPECT_EQ(help(), "leek");
+  EXPECT_NE(list->getCurrent(), nullptr);
+  TestMouse::move(*list, last.x + last.w / 2, list->getHeight() - 2);
+  pump();
+  EXPECT_EQ(list->getCurrent(), nullptr);
+  TestMouse::move(*list, last.x + last.w / 2, last.y + last.h / 2);
+  pump();
   shelf().notifyViews(SEL_DELETED, shelf().item(2).get());
   EXPECT_EQ(list->getHotItem(), nullptr);
 }

@@ -141,6 +141,9 @@ TEST_F(ListView, ShowsCutTextsWhole) {
   TestMouse::release(*header, 40, 5);
   pointAt(20);
   EXPECT_EQ(tip.getText(), u"1234567");
+  EXPECT_TRUE(QTest::qWaitFor([&] { return tip.shown(); }));
+  const FXRectangle over = {tip.getX(), tip.getY(), tip.getWidth(), tip.getHeight()};
+  EXPECT_TRUE(over.contains(QCursor::pos().x(), QCursor::pos().y())) << "it lies over the cell";
 
   view->setColumns({{name, u"Name", 0, FXQColumnInfo::unknown, edge}, {remark, u"Remark"}});
   add({12345678});

@@ -9,7 +9,7 @@ template <class Model, class Item>
 class FXQBrowserWrapIterator final : public FXQBrowserIterator {
  public:
   FXQBrowserWrapIterator(Processor::CountedPtr<Model> model, const FXQBrowserItem* parent)
-      : model_(std::move(model)), at_(model_->createIterator(&static_cast<const Item*>(parent)->model())) {}
+      : model_(std::move(model)), at_(model_->createIterator(static_cast<const Item*>(parent)->findModel())) {}
 
   bool begin() override {
     at_->reset();

@@ -73,21 +73,25 @@ void showAsTaken(std::vector<CountedPtr<LuProcessor::DiskSpace>>& spaces, const 
   spaces = std::move(parts);
 }
 
-LuProcessor::Holder& modelOf(const FXQBrowserItem* item) { return static_cast<const FXQLuBrowserItem&>(*item).model(); }
+LuProcessor::Holder* modelOf(const FXQBrowserItem* item) {
+  return static_cast<const FXQLuBrowserItem&>(*item).findModel();
+}
 
 }  // namespace
 
 Common::WString FXQBrowserWrapItem::getText(std::uint32_t column) const {
   Processor::String text;
-  return model_->getText(column, text, 0) ? text.toWString() : Common::WString();
+  return findModel() && findModel()->getText(column, text, 0) ? text.toWString() : Common::WString();
 }
 
 FXQBrowserItem::Relation FXQBrowserWrapItem::compare(const FXQBrowserItem& other) const {
-  return static_cast<Relation>(model_->compareTree(&static_cast<const FXQBrowserWrapItem&>(other).model()));
+  LuProcessor::Holder* const theirs = static_cast<const FXQBrowserWrapItem&>(other).findModel();
+  if (!findModel()) return theirs ? Relation::inside : Relation::same;
+  return theirs ? static_cast<Relation>(findModel()->compareTree(theirs)) : Relation::unrelated;
 }
 
 FXQBrowserItemPtr FXQLuBrowserItem::getParent() const {
-  const Model parent = browser_->getParent(&model());
+  const Model parent = browser_->getParent(findModel());
   return parent ? makeCounted<FXQLuBrowserItem>(browser_, parent) : nullptr;
 }
 
@@ -155,7 +159,7 @@ void FXQLuBrowser::setAllKindsSelectable(bool selectable, bool notify) {
 }
 
 bool FXQLuBrowser::isEnabled(const FXQBrowserItem* item) const {
-  return FXQBrowser::isEnabled(item) && !unselectableKinds_.contains(item->getKind());
+  return FXQBrowser::isEnabled(item) && modelOf(item) && !unselectableKinds_.contains(item->getKind());
 }
 
 // The first column that has anything, for the models' own words come first.
@@ -192,16 +196,21 @@ long FXQLuBrowser::onItemChosen(FXObject*, FXSelector, void* data) {
 }
 
 FXIcon* FXQLuBrowser::getItemIcon(const FXQBrowserItem* item, unsigned size) const {
-  return loadIcon(modelOf(item).getIcon(0), size);
+  return loadIcon(modelOf(item) ? modelOf(item)->getIcon(0) : noIcon, size);
 }
 
-unsigned FXQLuBrowser::getItemOverlayCount(const FXQBrowserItem* item) const { return modelOf(item).getStateIcon(); }
+unsigned FXQLuBrowser::getItemOverlayCount(const FXQBrowserItem* item) const {
+  return modelOf(item) ? modelOf(item)->getStateIcon() : 0;
+}
 
 FXIcon* FXQLuBrowser::getItemOverlayIcon(const FXQBrowserItem* item, unsigned position, unsigned size) const {
-  return modelOf(item).getIcon(position + 1) == stateIcon ? loadIcon(stateIcon, size) : nullptr;
+  const bool hasState = modelOf(item) && modelOf(item)->getIcon(position + 1) == stateIcon;
+  return hasState ? loadIcon(stateIcon, size) : nullptr;
 }
 
-FXColor FXQLuBrowser::getItemColor(const FXQBrowserItem* item) const { return getColor(modelOf(item).getColor()); }
+FXColor FXQLuBrowser::getItemColor(const FXQBrowserItem* item) const {
+  return getColor(modelOf(item) ? modelOf(item)->getColor() : std::uint32_t{colorCount});
+}
 
 void FXQLuBrowser::setColor(unsigned index, FXColor color) {
   if (color == getColor(index)) return;

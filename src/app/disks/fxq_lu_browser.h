@@ -19,13 +19,15 @@ class FXQBrowserWrapItem : public FXQBrowserItem {
 
   explicit FXQBrowserWrapItem(Model model) : model_(std::move(model)) {}
 
-  LuProcessor::Holder& model() const { return *model_.get(); }
+  /// Null in an item without one, which has no texts and no children.
+  LuProcessor::Holder* findModel() const { return model_.get(); }
+  LuProcessor::Holder& model() const { return *model_; }
   /// A column of LuProcessor::TextColumn; empty where the item shows nothing.
   Common::WString getText(std::uint32_t column) const;
 
   Relation compare(const FXQBrowserItem& other) const override;
   std::uint32_t getKind() const override { return model_->getKind(); }
-  bool hasChildren() const override { return model_->hasChildren(); }
+  bool hasChildren() const override { return findModel() && findModel()->hasChildren(); }
 
  private:
   Model model_;
@@ -45,7 +47,7 @@ class FXQLuBrowserItem final : public FXQBrowserWrapItem {
   /// As a Disk, a DiskSpace or a Partition, which is a space too; null when it is none.
   template <class T>
   const T* as() const {
-    return dynamic_cast<const T*>(&model());
+    return dynamic_cast<const T*>(findModel());
   }
   bool isComputer() const { return as<LuProcessor::Computer>(); }
   bool isDisk() const { return as<LuProcessor::Disk>(); }
@@ -109,7 +111,8 @@ class FXQLuBrowser : public FXQBrowserWrap<LuProcessor::LuBrowser, FXQLuBrowserI
   FXColor getItemColor(const FXQBrowserItem* item) const;
 
   // The user's colours. All browsers share them: the first reads them from the settings, the last writes them back
-  static FXColor getColor(unsigned index) { return colorTable_.at(index); }
+  /// colorCount stands for what has none.
+  static FXColor getColor(unsigned index) { return index == colorCount ? 0 : colorTable_.at(index); }
   /// It is shown at once wherever there is a browser.
   static void setColor(unsigned index, FXColor color);
   static void readColors();

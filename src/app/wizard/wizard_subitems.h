@@ -9,7 +9,7 @@
 /// The list of finds. It keeps the columns that the user has chosen.
 class FXQWizardDeletedPartitionList : public FXQWizardBaseSubitem {
  public:
-  FXQWizardDeletedPartitionList() : FXQWizardBaseSubitem(LAYOUT_FILL) {}
+  explicit FXQWizardDeletedPartitionList(std::uint32_t style = LAYOUT_FILL) : FXQWizardBaseSubitem(style) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
   void release() override;
@@ -35,8 +35,9 @@ class FXQWizardLuSubitem : public FXQWizardBaseSubitem {
 /// The disks with their partitions, as they come and go.
 class FXQWizardLuGraphView : public FXQWizardLuSubitem {
  public:
-  FXQWizardLuGraphView(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable)
-      : FXQWizardLuSubitem(std::move(browser), LAYOUT_FILL), isSelectable_(isSelectable) {}
+  FXQWizardLuGraphView(Processor::CountedPtr<FXQLuBrowser> browser, bool isSelectable,
+                       std::uint32_t style = LAYOUT_FILL)
+      : FXQWizardLuSubitem(std::move(browser), style), isSelectable_(isSelectable) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
   void release() override;
@@ -77,8 +78,8 @@ class FXQWizardLUSchedule : public FXQWizardLUBaseSubitem {
 /// What the colours of the map mean. The user can change them.
 class FXQWizardLuColorPanel : public FXQWizardLuSubitem {
  public:
-  explicit FXQWizardLuColorPanel(Processor::CountedPtr<FXQLuBrowser> browser)
-      : FXQWizardLuSubitem(std::move(browser), LAYOUT_FILL_X) {}
+  explicit FXQWizardLuColorPanel(Processor::CountedPtr<FXQLuBrowser> browser, std::uint32_t style = LAYOUT_FILL_X)
+      : FXQWizardLuSubitem(std::move(browser), style) {}
 
   void createControl(FXComposite* parent, FXObject* target, unsigned selector) override;
 };

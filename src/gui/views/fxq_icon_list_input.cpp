@@ -315,6 +315,7 @@ long FXQIconList::onMotion(FXObject* sender, FXSelector selector, void* data) {
   hotItem_ = item;
   setDefaultCursor(item && !item->isOpen() ? CURSOR_HAND : CURSOR_ARROW);
   update();
+  if (!item) setCursorItem(nullptr);
   if (item && !isDisplayOnly()) chooseItem(item->getItem(), FXQBrowser::byClick, 0);
   return 1;
 }
@@ -323,7 +324,10 @@ long FXQIconList::onLeave(FXObject* sender, FXSelector selector, void* data) {
   const auto all = iconGroups();
   if (std::ranges::count(all, hotGroup_)) hotGroup_->setHovered(0);
   hotGroup_ = nullptr;
-  if (std::exchange(hotItem_, nullptr)) update();
+  if (std::exchange(hotItem_, nullptr)) {
+    setCursorItem(nullptr);
+    update();
+  }
   return FXQBrowserView::onLeave(sender, selector, data);
 }
 

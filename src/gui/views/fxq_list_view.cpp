@@ -429,8 +429,7 @@ long FXQListView::onQueryCellTip(FXObject* sender, FXSelector, void*) {
     const auto cell = item.layoutCell(
         info, *list_->getFont(), {left, row * height, std::min(header_->getItemSize(column) - checks, inView), height});
     if (!cell.isCut || info.has(FXQColumnInfo::NEVER_CUT)) return 0;
-    // Below its row: over it, the tip would take the pointer from the list, and go.
-    FXPoint at = {cell.textAt.x, (row + 1) * height + rowGap};
+    FXPoint at = cell.textAt;
     list_->clientToScreen(at.x, at.y);
     tooltip_->coverText(at.x, at.y);
     text = item.getCellText(info.id);

@@ -7,7 +7,7 @@ namespace {
 
 constexpr int margin = 5;
 constexpr int widest = 400;          // longer tips are wrapped
-constexpr unsigned showDelay = 500;  // milliseconds
+constexpr unsigned showDelay = 500, showDelayOverText = 300;  // milliseconds
 constexpr unsigned tipTime = 8000;
 constexpr int belowPointer = 20;
 
@@ -87,7 +87,7 @@ long FXTooltip::onUpdate(FXObject*, FXSelector, void*) {
     hide();
     asked_ = window;
     getApp()->removeTimeout(showTimer_);
-    showTimer_ = getApp()->addTimeout(this, ID_TIP_SHOW, showDelay);
+    showTimer_ = getApp()->addTimeout(this, ID_TIP_SHOW, covered_ ? showDelayOverText : showDelay);
     return 1;
   }
   asked_ = nullptr;
