@@ -105,6 +105,22 @@ TEST(OperationTexts, TellSizesApartThatAreNearlyAlike) {
   }
 }
 
+TEST(OperationTexts, SayWhichPartitionsOfACopiedDiskAreDamaged) {
+  namespace Do = EngineCommand;
+  DiskImage source(100 * 2048), target(100 * 2048);
+  source.sfdisk("label: dos\n2048,40960,c\n43008,40960,83\n");
+  putVolume(source, makeVolume("mkfs.fat -F 32 -s 1", 40 << 20), 2048);
+  putVolume(source, makeVolume("mkfs.ext4 -q", 20 << 20), 43008);
+  OpenEngine engine(source.path() + ":" + target.path());
+  lu_api_set(Do::setTrialMode, 0);
+  lu_api_set(Do::selectDisk, 5);
+  lu_api_set(Do::copyDisk, 3);
+  lu_api_set(Do::setTrialMode, 1);
+  buildOperationTexts();
+  EXPECT_THAT(lines(), testing::IsSupersetOf(
+                           {HasSubstr("<b>Copy partition sector by sector</b>"), HasSubstr("<b>Copy partition</b>")}));
+}
+
 TEST(OperationTexts, SayWhatIsMerged) {
   namespace Do = EngineCommand;
   DiskImage disk(100 * 2048);

@@ -6,6 +6,7 @@
 #include "engine/model/holders.h"
 #include "engine/model/ids.h"
 #include "engine/model/layout.h"
+#include "engine/model/not_supported.h"
 #include "texts/system_errors.h"
 
 using Common::Error;
@@ -25,7 +26,7 @@ arc_pln_disk::~arc_pln_disk() = default;
 
 Error arc_pln_disk::transfer(IoOp operation, std::uint64_t first, void* buffer, std::uint64_t count) {
   if (operation == IoOp::Read) return sectors_->io(operation, first, buffer, count);
-  return ErrorRecord::create(Common::ErrorCode::operationNotSupported);
+  return notSupported();
 }
 
 archive_disk::archive_disk(lu_computer& computer, std::shared_ptr<ArchiveIndex> index, std::uint32_t itemNumber,

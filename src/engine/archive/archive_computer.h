@@ -67,6 +67,8 @@ class archive_partition_holder final : public BasePartitionHolder {
   std::unique_ptr<Fdisk::SimpleDisk> makePartitionImage() override { return archive->openPartition(item); }
 
   const PartitionParameters& parameters() const { return parameters_; }
+  /// Not only those in use.
+  bool hasAllSectors() const { return description_.hasAllSectors; }
 
   const std::shared_ptr<ArchiveIndex> archive;
   const std::uint32_t item;

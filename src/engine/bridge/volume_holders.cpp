@@ -9,10 +9,9 @@
 #include "engine/bridge/volume_record.h"
 #include "engine/model/computer.h"
 #include "engine/model/holders.h"
+#include "engine/model/not_supported.h"
 
 namespace Fdisk::Old {
-
-static Common::Error notSupported() { return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
 
 // Volumes.
 

@@ -5,13 +5,16 @@
 #include "common/number.h"
 #include "common/rounding.h"
 #include "engine/local/local_failure.h"
+#include "texts/snapshots.h"
 
 using Common::Error;
 using Fdisk::SectorExtent;
 
 namespace {
 
-constexpr LocalFailure badBaseline{0x101C04}, layoutChanged{0x101C06}, diskUnknown{0x10200D}, noColumns{0x10200C};
+constexpr LocalFailure badBaseline{0x101C04, Text::changesBaselineInvalid},
+    noColumns{0x10200C, Text::volumeWithoutColumns}, layoutChanged{0x101C06, Text::volumeLayoutChanged},
+    diskUnknown{0x10200D, Text::volumeLacksDisk};
 
 struct PieceId {
   std::uint64_t first = 0, count = 0;

@@ -10,6 +10,7 @@
 #include "engine/model/layout.h"
 #include "engine/model/letters.h"
 #include "engine/model/logical_partitions.h"
+#include "engine/model/not_supported.h"
 #include "engine/model/partition_holder.h"
 #include "engine/model/table_io.h"
 #include "fdisk/gpt_types.h"
@@ -99,7 +100,7 @@ holder* putIntoMbr(MbrTableHolder& root, const Place& place, const CreateRequest
   const auto around = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
     return entry.table && rangesOverlap(entry.table->first, entry.raw.count.value(), place.start, place.length);
   });
-  reason = ErrorRecord::create(Common::ErrorCode::operationNotSupported);
+  reason = notSupported();
   if (type == 0 || Fdisk::Format::isExtendedType(type)) return nullptr;
   reason = Fdisk::tableError(ErrorCode::placeTaken);
   if (place.last() > mbrLimit) return nullptr;
@@ -207,7 +208,7 @@ holder* put(stddisk& disk, const Place& place, const CreateRequest& request, Err
     layout.state.signature = disk.former.signature.value_or(layout.state.signature);
     return putIntoMbr(*layout.mbrTable, place, request, request.mbrType, nullptr, reason);
   }
-  reason = ErrorRecord::create(Common::ErrorCode::operationNotSupported);
+  reason = notSupported();
   return nullptr;
 }
 

@@ -1,6 +1,6 @@
 // What an object of the model answers that has no counterpart of an operation.
 #pragma once
 
-#include "common/error_codes.h"
+#include "fdisk/error.h"
 
-inline Common::Error notSupported() { return Common::ErrorRecord::create(Common::ErrorCode::operationNotSupported); }
+inline Common::Error notSupported() { return Fdisk::coreError(Common::ErrorCode::operationNotSupported); }

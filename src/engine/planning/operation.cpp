@@ -1,5 +1,6 @@
 #include "engine/planning/operation.h"
 
+#include "engine/archive/archive_computer.h"
 #include "engine/command_codes.h"
 #include "engine/commands/commands.h"
 #include "engine/commands/partition_change.h"
@@ -121,8 +122,10 @@ static void describe(EngineState& state) {
   // By this the summary and its estimate know that all sectors go, used or not.
   const bool goesAsSectors = operation.writesContents && operation.options.type == resizer::FSType::none;
   if (goesAsSectors) after->parameters.type = resizer::FSType::none;
+  const auto* archived = dynamic_cast<const archive_partition_holder*>(findHolderById(operation.source));
+  const bool hasOnlyUsedSectors = archived && !archived->hasAllSectors();
   addOperationRecord(state.operationRecords, operation.kind, std::move(operation.partitionBefore), std::move(after), 0,
-                     0, std::move(operation.secondBefore));
+                     hasOnlyUsedSectors, std::move(operation.secondBefore));
 }
 
 /// A volume that the system hasn't given up may be another by the commit, and lead to another place then.

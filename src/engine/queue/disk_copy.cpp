@@ -636,7 +636,10 @@ void DiskCopy::describe() {
   for (const holder* copy : partitionsOf(target_)) {
     const holder* original = originalOf(source_, *copy);
     if (original) {
-      addOperationRecord(records, Code::copyFromSource, describePartition(*original), describePartition(*copy));
+      auto before = describePartition(*original), after = describePartition(*copy);
+      // What is damaged goes sector by sector.
+      if (before->parameters.error.failed()) after->parameters.type = resizer::FSType::none;
+      addOperationRecord(records, Code::copyFromSource, std::move(before), std::move(after));
     } else if (!keptOf(*copy)) {
       addOperationRecord(records, Code::createPartition, nullptr, describePartition(*copy));
     }

@@ -6,7 +6,7 @@
 namespace {
 
 constexpr int margin = 5;
-constexpr int widest = 400;          // longer tips are wrapped
+constexpr int widest = 400;                                   // longer tips are wrapped
 constexpr unsigned showDelay = 500, showDelayOverText = 300;  // milliseconds
 constexpr unsigned tipTime = 8000;
 constexpr int belowPointer = 20;
