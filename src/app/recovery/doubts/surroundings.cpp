@@ -93,9 +93,14 @@ std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
   const std::uint64_t time = file != finds.end()                  ? (*file)->birth
                              : foreignFile != notes.volumes.end() ? foreignFile->lastUse
                                                                   : 0;
-  // One that was last used before that was made has never had it as a file. But some kinds don't tell each use.
+  // One that was last used before that was made has never had it as a file. But some kinds don't tell each use: where
+  // the next partition still follows, nothing has taken their place.
   const auto isOlder = [&](const FoundPartition& host) {
     if (host.lastWrite == 0 || host.lastWrite + resizer::RaidUse::day >= time) return false;
+    const auto isNext = [&](const ForeignNote& note) {
+      return note.start >= host.volumeEnd() && note.start - host.volumeEnd() <= mebibyte;
+    };
+    if (hasNextAt(host.volumeEnd()) || std::ranges::any_of(notes.volumes, isNext)) return false;
     const std::optional<resizer::FilePlace> place = findFileAt(disk, host, sector);
     return place && place->fileSize == 0;
   };
