@@ -38,7 +38,7 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
 }
 
 /// Whether a volume that tells no length may lie over the find. One that has lost its keys doesn't, nor one that begins
-/// in a find which took its place.
+/// in a find which took its place, nor a partition of a disk image.
 static bool mayReachOver(const Surroundings& around, const ForeignVolume& volume, const FoundPartition& find) {
   const auto isWrittenOver = [&](const ForeignNote& note) { return note.start == volume.start && note.isWrittenOver; };
   const auto hasItsPlace = [&](const FoundPartition& other) {
@@ -50,7 +50,7 @@ static bool mayReachOver(const Surroundings& around, const ForeignVolume& volume
   const SearchRegion* region = around.regionFrom(std::max(volume.start, around.mebibyte));
   return !volume.tellsLength && volume.start < find.start && region == around.regionAt(find.start) &&
          around.oldLengthAt(volume.start) == 0 && std::ranges::none_of(around.notes.volumes, isWrittenOver) &&
-         !around.findAround(volume.start, hasItsPlace);
+         !around.notes.guestPartitions.contains(volume.start) && !around.findAround(volume.start, hasItsPlace);
 }
 
 bool wouldLeaveGap(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
