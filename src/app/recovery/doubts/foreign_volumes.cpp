@@ -136,7 +136,7 @@ const ForeignVolume* foreignVolumeOver(const Surroundings& around, const FoundPa
     const bool beginsInFind = volume.start > find.start && volume.start < find.volumeEnd();
     return (holds(volume, find.start) && !endedBefore(around, volume, find) && !cameAfter(find, volume)) ||
            (volume.tellsLength && beginsInFind && holds(volume, find.volumeEnd()) &&
-            !around.isGuest(volume.start, volume.length) && volume.start + volume.length > find.start + find.length);
+            volume.start + volume.length > find.start + find.length);
   });
   return found == around.foreignVolumes.end() ? nullptr : &*found;
 }

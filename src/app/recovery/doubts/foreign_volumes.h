@@ -16,8 +16,7 @@ const FoundPartition* certainHostOf(const Surroundings& around, const ForeignVol
 /// Whether the find was made when the volume that it begins in was no longer in use, and ends behind it: no file there
 /// does both.
 bool cameAfter(const FoundPartition& find, const ForeignVolume& volume);
-/// One that lies wholly in the find may be a file there. One that reaches out of it is older or newer, unless it is a
-/// partition of a disk image: that may have been in pieces.
+/// One that lies wholly in the find may be a file there. One that reaches out of it is older or newer.
 const ForeignVolume* foreignVolumeOver(const Surroundings& around, const FoundPartition& find);
 
 /// An encrypted volume of unknown length that may reach over this place.

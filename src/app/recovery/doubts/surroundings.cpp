@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <iterator>
 
-#include "app/recovery/probe.h"
 #include "engine/planning/old_table.h"
 #include "engine/planning/placement.h"
 #include "fdisk/gpt_types.h"
@@ -88,31 +87,11 @@ bool Surroundings::hasNextAt(std::uint64_t end) const {
 std::uint64_t Surroundings::endOfFilesAt(std::uint64_t sector) const {
   const SearchRegion* region = regionAt(sector);
   std::uint64_t end = region ? region->first + region->count : disk.lastSector() + 1;
-  const auto file = std::ranges::find(finds, sector, &FoundPartition::start);
-  const auto foreignFile = std::ranges::find(notes.volumes, sector, &ForeignNote::start);
-  const std::uint64_t time = file != finds.end()                  ? (*file)->birth
-                             : foreignFile != notes.volumes.end() ? foreignFile->lastUse
-                                                                  : 0;
-  // One that was last used before that was made has never had it as a file. But some kinds don't tell each use: where
-  // the next partition still follows, nothing has taken their place.
-  const auto isOlder = [&](const FoundPartition& host) {
-    if (host.lastWrite == 0 || host.lastWrite + resizer::RaidUse::day >= time) return false;
-    const auto isNext = [&](const ForeignNote& note) {
-      return note.start >= host.volumeEnd() && note.start - host.volumeEnd() <= mebibyte;
-    };
-    if (hasNextAt(host.volumeEnd()) || std::ranges::any_of(notes.volumes, isNext)) return false;
-    const std::optional<resizer::FilePlace> place = findFileAt(disk, host, sector);
-    return place && place->fileSize == 0;
+  const auto add = [&](std::uint64_t first, std::uint64_t volumeEnd) {
+    if (first < sector && sector < volumeEnd) end = std::min(end, volumeEnd);
   };
-  const auto isAround = [&](std::uint64_t first, std::uint64_t volumeEnd) {
-    return first < sector && sector < volumeEnd;
-  };
-  for (const FoundPartition* find : finds) {
-    if (isAround(find->start, find->volumeEnd()) && !isOlder(*find)) end = std::min(end, find->volumeEnd());
-  }
-  for (const ForeignNote& note : notes.volumes) {
-    if (isAround(note.start, note.start + note.length)) end = std::min(end, note.start + note.length);
-  }
+  for (const FoundPartition* find : finds) add(find->start, find->volumeEnd());
+  for (const ForeignNote& note : notes.volumes) add(note.start, note.start + note.length);
   return end;
 }
 
