@@ -169,7 +169,9 @@ bool Hearing::contradictsEntry(const LostVolume& volume) const {
 bool isGptRefuted(const stddisk& disk, unsigned index) {
   const DiskLayout& layout = disk.getLayout(index);
   if (!layout.gpt() || !layout.state.isStrayGpt || layout.state.origin != TableOrigin::planned) return false;
-  const Hearing hearing(disk, layout);
+  // What is put into it now says nothing of its age.
+  const DiskLayout& asRead = disk.getLayout(layoutAsRead);
+  const Hearing hearing(disk, asRead.gpt() ? asRead : layout);
   return (!layout.state.mayBeGpt && !hearing.isGptBorneOut()) || hearing.isAnyAgainstGpt();
 }
 

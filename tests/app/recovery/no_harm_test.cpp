@@ -2841,6 +2841,14 @@ const Case cases[] = {
      "1+4 5+4 9+4 13+4 17+4",
      "gpt 1:1+4 2:5+4 3:9+4 4:13+4 5:17+4",
      std::nullopt},
+    {"APartitionShorterThanTheMirrorBeforeItThatAnOlderGptNames",
+     {table("label: gpt\\n1M,33M\\n150M,20M"), at(150, 20, ext4), at(1, 29, ext4), at(30, 20, ext4),
+      raidMember(1 * MiB, 33 * MiB, "1.0"), zeroed(0, 34), emptyTable},
+     "1+29(in Linux RAID) 30+20(in Linux RAID) 150+20 Linux RAID:1+33",
+     "gpt 1:1+29 2:150+20",
+     std::nullopt,
+     true,
+     {1}},
 };
 INSTANTIATE_TEST_SUITE_P(Disks, NoHarm, testing::ValuesIn(cases), [](const auto& given) { return given.param.name; });
 
