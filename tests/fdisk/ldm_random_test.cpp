@@ -1941,6 +1941,25 @@ TEST(GroupHistory, KeepsWhatAVolumeGotWhileThePowerWentASecondTime) {
   }
 }
 
+TEST(GroupHistory, KeepsItsVolumesThoughADiskThatWasAwayWhenThePowerWentAgainHadFinishedTheStoreBeforeAlone) {
+  const Step simple{Act::create, 2, {2}, unit, LdmVolType::Simple};
+  const std::pair<Step, Step> volumes[] = {
+      {{Act::create, 1, {1, 3}, unit, LdmVolType::Mirrored}, simple},
+      {{Act::create, 1, {1, 3, 4}, unit, LdmVolType::Raid5}, simple},
+      {{Act::create, 1, {2, 3}, unit, LdmVolType::Striped}, {Act::create, 2, {2, 3}, unit, LdmVolType::Striped}}};
+  for (auto [old, made] : volumes) {
+    for (made.writes = 47; made.writes < 51; ++made.writes) {
+      const std::vector<Step> steps = {old,
+                                       made,
+                                       {Act::take, 0, {2}},
+                                       {Act::create, 3, {4}, unit, LdmVolType::Simple, 40},
+                                       {Act::putBack, 0, {2}},
+                                       {Act::settle}};
+      EXPECT_EQ(endingOf(4, steps).story, "");
+    }
+  }
+}
+
 TEST(GroupHistory, TakesNoRoomOfAVolumeForFreeWhereThePowerWentTwice) {
   // Disk 1 has finished the store in which the volume grows, and disk 2 hasn't.
   Step next{Act::create, 2, {3}, unit, LdmVolType::Simple};

@@ -159,13 +159,14 @@ std::uint32_t DatabaseHeads::slotCount() const {
 
 bool Database::isFinishedIn(const Records& group) const {
   const Vblk* known = group.findDiskByGuid(privHead.diskGuid.text());
-  return known && known->as<DiskFields>()->LogId == storeOnDisk;
+  const std::uint64_t last = known ? known->as<DiskFields>()->LogId : 0;
+  return known && (last == storeOnDisk || last == formerStore);
 }
 
 bool Database::wasCutOffIn(const Records& group) const {
   const Vblk *known = group.findDiskByGuid(privHead.diskGuid.text()), *then = ownDisk();
   const std::uint64_t last = known ? known->as<DiskFields>()->LogId : 0;
-  return then && then->as<DiskFields>()->LogId < last && (storeOnDisk == last || vmdb.committedLogId.value() == last);
+  return then && then->as<DiskFields>()->LogId < last && (isFinishedIn(group) || vmdb.committedLogId.value() == last);
 }
 
 Common::Error ReadPrivHead(SimpleDisk& disk, std::uint64_t sector, DatabaseHeads& heads) {
@@ -229,7 +230,12 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
   database.isInterrupted = database.vmdb.state.value() != Vmdb::consistent &&
                            applyStoreLog(disk, database, database.stampOnDisk, database.vblkArea);
   const Common::ByteView area(database.vblkArea);
-  if (database.isInterrupted) database.vmdb = *area.at<Vmdb>(0);
+  database.formerStore = database.storeOnDisk;
+  if (database.isInterrupted) {
+    Vmdb& vmdb = database.vmdb = *area.at<Vmdb>(0);
+    if (vmdb.pendingLogId.value() != vmdb.committedLogId.value()) database.formerStore = vmdb.pendingLogId.value();
+    vmdb.pendingLogId = vmdb.committedLogId;
+  }
 
   std::map<std::uint32_t, Blocks> groups;
   for (std::uint32_t slot = firstVblkIndex; slot < database.slotCount(); ++slot) {

@@ -101,8 +101,15 @@ Common::Error Target::read(const LdmDiskGroup& group) {
   hasStore_ = keepsLog_ && old_.vmdb.timestamp.value() == stamp;
   // A disk that was cut off before must still be known for it if that happens again.
   if (old_.isFinishedIn(group.records)) {
-    old_.vmdb.committedLogId = old_.vmdb.pendingLogId = old_.storeOnDisk;
+    const Vblk& known = *group.records.findDiskByGuid(old_.privHead.diskGuid.text());
+    old_.vmdb.committedLogId = old_.vmdb.pendingLogId = known.as<DiskFields>()->LogId;
     std::memcpy(old_.vblkArea.data(), &old_.vmdb, sizeof old_.vmdb);
+  } else if (old_.isInterrupted) {
+    // A disk that is away may have finished that store, and know this one from there. Only the log keeps its number:
+    // the VMDB would contradict itself.
+    Vmdb kept = old_.vmdb;
+    kept.pendingLogId = old_.storeOnDisk;
+    std::memcpy(old_.vblkArea.data(), &kept, sizeof kept);
   }
   return {};
 }
