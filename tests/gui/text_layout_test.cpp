@@ -155,6 +155,11 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
        "0,0 a; 0,20 b; 0,20 over; 0,20 x"},
       {u"<table cellspacing=0><tr><td>a</td><td>b</td></tr><div>across both</div></table>", 200,
        "0,0 a; 55,0 b; 0,20 across both"},
+      // Cells and layers are indented as other blocks are.
+      {u"<table cellspacing=0><tr><indent value=2><td>a b</td></indent><td>c</td></tr></table>", 1000,
+       "20,0 a b; 50,0 c"},
+      {u"<table cellspacing=0><tr><td>a</td></tr><indent value=2><layer>x</layer></indent></table>", 1000,
+       "0,0 a; 20,20 x"},
       // So has what stands in a row without a cell: below the row's cells, and those that reach down from there.
       {u"<table cellspacing=0><tr>head</tr><tr><td>a</td></tr></table>", 100, "0,0 head; 0,20 a"},
       {u"<table cellspacing=0><tr><td>a</td>note</tr><tr><td>b</td></tr></table>", 100, "0,0 a; 0,20 note; 0,40 b"},
@@ -260,6 +265,7 @@ TEST_F(TextLayout, KnowsItsWidths) {
       {u"<div uniform_width=true><div>a b</div><div>c</div></div>", 10, 60},
       {u"<center>one</center>", 30, 30},
       {u"<indent value=2>one two</indent>", 50, 90},
+      {u"<table cellspacing=0><tr><indent value=2><td>a b</td></indent></tr></table>", 30, 50},
   };
   for (const auto& expected : cases) {
     text.readMarkup(expected.markup);

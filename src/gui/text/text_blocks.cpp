@@ -95,6 +95,8 @@ void FXQTextBlocks::measureColumns(Table& table, const std::vector<FXQTextWidths
     for (const Cell& cell : table.cells) {
       if ((cell.colspan > 1) != spanning) continue;
       FXQTextWidths size = widths[cell.frame];
+      size.minimum += indent(frame(cell.frame).indent);
+      size.preferred += indent(frame(cell.frame).indent);
       const FXQTextLength& width = frame(cell.frame).width;
       const auto first = table.columns.begin() + cell.column, last = first + cell.colspan;
       if (width.value != 0 && width.unit != FXQTextLength::percent) {

@@ -356,8 +356,9 @@ class Placer : FXQTextBlocks {
     // In a table with a share of the width the last cell of a short row goes on to the edge.
     const bool stretches = cell.last && cell.column > 0 && frame(open.index).width.unit == FXQTextLength::percent;
     const int end = stretches ? open.width : open.endOf(cell);
-    const int width = end - open.left[cell.column] - 2 * open.table.paddingX;
-    const int x = open.x + open.left[cell.column] + open.table.paddingX, firstLine = lineCount();
+    const int left = open.left[cell.column] + indent(frame(cell.frame).indent);
+    const int width = end - left - 2 * open.table.paddingX;
+    const int x = open.x + left + open.table.paddingX, firstLine = lineCount();
     int below = 0;
     if (frame(cell.frame).kind == Frame::column) {
       below = placeBlock(cell.frame, x, 0, width, inside);
@@ -468,7 +469,7 @@ class Placer : FXQTextBlocks {
       const std::uint32_t align = frame(cell.frame).alignment & Style::verticalAlignment;
       const int down = align == Style::bottom ? spare : align == Style::middle ? spare / 2 : 0;
       move(cell.frame, firstLine, endLine, 0, top + table.paddingY + down);
-      const int left = open.left[cell.column];
+      const int left = open.left[cell.column] + indent(frame(cell.frame).indent);
       const int end = cell.last ? std::max(open.width, open.endOf(cell)) : open.endOf(cell);
       out_.frames[cell.frame] = {open.x + left, top, end - left, height};
     }
@@ -496,7 +497,10 @@ class Placer : FXQTextBlocks {
 
     int below = table.rows.empty() ? y : tops.back() - table.spacingY;
     const int widest = std::max(open.width, width);
-    for (const Layer& layer : table.layers) placeFrame(layer.frame, x, std::min(tops[layer.row], below), widest, {});
+    for (const Layer& layer : table.layers) {
+      const int indentation = std::min(indent(frame(layer.frame).indent), widest);
+      placeFrame(layer.frame, x + indentation, std::min(tops[layer.row], below), widest - indentation, {});
+    }
     // Text that stands between the cells isn't lost.
     const auto placeStray = [&](int first, int end) {
       if (holdsLetters(first, end)) below = placeWords(index, first, end, x, below, widest);
