@@ -673,7 +673,16 @@ TEST_F(TextLayout, GoesFromBlockToBlock) {
   for (const auto& [move, to] : moves) {
     text.setHoverFrame(text.findFrame(u"c"));
     EXPECT_EQ(move(), text.frameById(text.findFrame(to))) << Common::toUtf8(to);
+    text.setFocusedLink(-1);
+    text.hoverAt(5, 30);
+    EXPECT_EQ(move(), text.frameById(text.findFrame(to))) << Common::toUtf8(to) << " with the pointer on c";
   }
+  text.setFocusedLink(-1);
+  text.hoverAt(30, 50);
+  EXPECT_EQ(text.moveFocus(FXQTextLayout::up), text.frameById(text.findFrame(u"c"))) << "from a block without a link";
+  text.hoverAt(5, 5);
+  EXPECT_EQ(text.moveLinkFocus(FXQTextLayout::nextInText), text.frameById(text.findFrame(u"d")))
+      << "the pointer doesn't take the focus away";
 
   text.readMarkup(
       u"<a href=x format=flat><table hidden=1><tr><td>a</td></tr></table></a>b\n"

@@ -127,6 +127,45 @@ TEST_F(TextView, LinksAreReachedByTabAndKeepEnterFromTheDefaultButton) {
   EXPECT_TRUE(text->hasFocus());
 }
 
+TEST_F(TextView, KeysGoOnFromTheBlockUnderThePointer) {
+  Common::WString rows;
+  for (const Common::WStringView name : {u"one", u"two", u"three", u"four"}) {
+    const Common::WString row(name);
+    rows += u"<tr><a href=" + row + u" format=flat><td>" + row + u"</td></a></tr>";
+  }
+  show(u"<table>" + rows + u"</table>");
+  const struct {
+    Qt::Key key;
+    Qt::KeyboardModifiers modifiers;
+    std::string link;
+  } cases[] = {
+      {Qt::Key_Tab, {}, "four"},
+      {Qt::Key_Backtab, Qt::ShiftModifier, "two"},
+      {Qt::Key_Down, {}, "four"},
+      {Qt::Key_Up, {}, "two"},
+  };
+  view->setFocus();
+  pump();
+  const auto pointAtThree = [this] {
+    view->textLayout()->setFocusedLink(-1);
+    TestMouse::move(*view, 300, 150);
+    TestMouse::move(*view, middleOf(2).x(), middleOf(2).y());
+    pump();
+  };
+  for (const auto& expected : cases) {
+    pointAtThree();
+    key(expected.key, expected.modifiers);
+    key(Qt::Key_Return);
+    ASSERT_FALSE(target.links.empty());
+    EXPECT_EQ(target.links.back(), expected.link);
+  }
+
+  pointAtThree();
+  view->tabbedInto(false);
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links.back(), "one") << "the keys come in at the edge";
+}
+
 TEST_F(TextView, LetsALinkReplaceItsOwnText) {
   struct Replacing : Target {
     FXQTextView* view = nullptr;

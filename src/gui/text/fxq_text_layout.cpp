@@ -63,7 +63,7 @@ void FXQTextLayout::readMarkup(Common::WStringView markup) {
   words_.build(document_);
   placement_ = {};
   selectionStart_ = selectionEnd_ = selectionAnchor_ = 0;
-  hoverLink_ = hoverFrame_ = focusedLink_ = lastFocusedLink_ = lastHoverFrame_ = -1;
+  hoverLink_ = hoverFrame_ = startFrame_ = focusedLink_ = lastFocusedLink_ = lastHoverFrame_ = -1;
   dropSizeCaches();
   if (created_) create();
 }

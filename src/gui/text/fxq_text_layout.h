@@ -169,6 +169,9 @@ class FXQTextLayout : public FXQVerbProcessor {
   void setHoverFrame(int frame);
   bool hasLinks() const { return nextLink(-1, 1) >= 0; }
   int focusedLink() const { return focusedLink_; }
+  /// Where the keys go on: the link that has the focus or, without one, the link of the block that the pointer is on or
+  /// that setHoverFrame() shows. -1 when there is neither.
+  int currentLink() const;
   /// Null when no link has the focus.
   const linkrecord* getFocusLink() const;
   /// The first block in the link that has the focus or, without one, in the link under the pointer, or the block that
@@ -181,14 +184,16 @@ class FXQTextLayout : public FXQVerbProcessor {
   int nextLink(int link, int direction) const;
   enum Direction { up = 1, left = 2, right = 4, down = 8 };
   int linkInDirection(int link, Direction direction) const;
+  /// The same from where the keys go on.
+  int linkInDirection(Direction direction) const;
   /// The first block of the nearest link with blocks, or -1. What lies in the block's own row or column comes first:
   /// their sides must be the same (3), one inside the other (2), or have a part in common (1), until none is found.
   int nextFrameInDirection(int frame, Direction direction, int overlap = 2) const;
   enum FocusStep { nextInText = 1, previousInText = 2, lastFocused = 3 };
   /// Behind the last link none has the focus. Answers getFocusFrame().
   const frame* moveLinkFocus(FocusStep step);
-  /// From the block that setHoverFrame() shows, if no link has the focus. Stops where no other link lies in that
-  /// direction.
+  /// From the block under the pointer or that setHoverFrame() shows, if no link has the focus. Stops where no other
+  /// link lies in that direction.
   const frame* moveFocus(Direction direction, int count = 1);
   /// The room of the link that has the focus, or of the block that setHoverFrame() shows.
   std::optional<FXRectangle> getFocusRect() const;
@@ -251,5 +256,6 @@ class FXQTextLayout : public FXQVerbProcessor {
 
   int selectionStart_ = 0, selectionEnd_ = 0, selectionAnchor_ = 0;
   int hoverLink_ = -1, hoverFrame_ = -1, focusedLink_ = -1;
+  int startFrame_ = -1;                             // the keys go on from there when no link has the focus
   int lastFocusedLink_ = -1, lastHoverFrame_ = -1;  // the block comes first: a link takes its place
 };

@@ -462,6 +462,7 @@ long FXQTextView::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
 /// A text that is longer than the view is to be read first.
 void FXQTextView::tabbedInto(bool backward) {
   if (!layout_ || (!backward && verticalScrollBar()->shown())) return;
+  layout_->clearHover();  // wherever the pointer is, the keys come in at the edge
   layout_->moveLinkFocus(backward ? FXQTextLayout::previousInText : FXQTextLayout::nextInText);
   showFocusedLink();
 }
@@ -487,7 +488,7 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
     return x != getXPosition() || y != getYPosition() ? 1L : 0L;
   };
   const auto step = [&](FXQTextLayout::Direction direction, int dx, int dy) {
-    const int next = focused >= 0 ? layout_->linkInDirection(focused, direction) : -1;
+    const int next = layout_->linkInDirection(direction);
     if (next >= 0) {
       // Far links are reached by scrolling, so that nothing is passed over unread.
       const FXRectangle bounds = layout_->linkBounds(next)->offset(side() + getXPosition(), margin + getYPosition());
@@ -507,7 +508,7 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
     case KEY_Tab: {
       const bool back = event.state & SHIFTMASK;
       // Behind the last link the focus goes on.
-      if (focused < 0 && back) return 0;
+      if (layout_->currentLink() < 0 && back) return 0;
       layout_->moveLinkFocus(back ? FXQTextLayout::previousInText : FXQTextLayout::nextInText);
       return showFocusedLink();
     }

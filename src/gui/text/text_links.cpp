@@ -33,6 +33,9 @@ void FXQTextLayout::updateLink(int link) {
 bool FXQTextLayout::hoverAt(int x, int y) {
   const int link = linkAt(x, y);
   if (hoverFrame_ >= 0) clearHover();
+  // The blocks of a flat link are shown as one.
+  const bool isBlock = link >= 0 && document_.links[link].flat && document_.links[link].hasFrames();
+  startFrame_ = isBlock ? document_.links[link].firstFrame : frameAt(x, y);
   return setHoverLink(link);
 }
 
@@ -41,6 +44,7 @@ void FXQTextLayout::setHoverFrame(int frame) {
     setFocusedLink(-1);
     lastHoverFrame_ = frame;
   }
+  startFrame_ = frame;
   const int before = std::exchange(hoverFrame_, frame), link = frame < 0 ? -1 : document_.frames[frame].link;
   setHoverLink(isFollowable(link) && document_.links[link].flat ? link : -1);
   if (frame == before) return;
@@ -114,6 +118,11 @@ int FXQTextLayout::nextLink(int link, int direction) const {
   return -1;
 }
 
+int FXQTextLayout::linkInDirection(Direction direction) const {
+  return focusedLink_ >= 0 ? linkInDirection(focusedLink_, direction)
+                           : linkBeginningWith(nextFrameInDirection(startFrame_, direction));
+}
+
 int FXQTextLayout::linkInDirection(int link, Direction direction) const {
   const auto from = linkBounds(link);
   if (!from) return -1;
@@ -175,10 +184,13 @@ int FXQTextLayout::nextFrameInDirection(int frame, Direction direction, int over
   return best < 0 && overlap > 0 ? nextFrameInDirection(frame, direction, overlap - 1) : best;
 }
 
+int FXQTextLayout::currentLink() const { return focusedLink_ >= 0 ? focusedLink_ : linkBeginningWith(startFrame_); }
+
 const FXQTextFrame* FXQTextLayout::moveLinkFocus(FocusStep step) {
   if (step != lastFocused) {
-    const int from = focusedLink_ >= 0 ? focusedLink_ : linkBeginningWith(hoverFrame_);
-    setFocusedLink(nextLink(from, step == nextInText ? 1 : -1));
+    const int next = nextLink(currentLink(), step == nextInText ? 1 : -1);
+    clearHover();
+    setFocusedLink(next);
   } else if (lastHoverFrame_ >= 0) {
     setHoverFrame(lastHoverFrame_);
   } else {
@@ -188,14 +200,8 @@ const FXQTextFrame* FXQTextLayout::moveLinkFocus(FocusStep step) {
 }
 
 const FXQTextFrame* FXQTextLayout::moveFocus(Direction direction, int count) {
-  if (count > 0 && focusedLink_ < 0) {
-    if (const int frame = nextFrameInDirection(hoverFrame_, direction); frame >= 0) {
-      setFocusedLink(linkBeginningWith(frame));
-      --count;
-    }
-  }
-  for (int link = focusedLink_; link >= 0 && count > 0; --count) {
-    link = linkInDirection(link, direction);
+  for (int link = 0; link >= 0 && count > 0; --count) {
+    link = linkInDirection(direction);
     if (link >= 0) setFocusedLink(link);
   }
   return getFocusFrame();
