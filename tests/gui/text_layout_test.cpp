@@ -691,6 +691,15 @@ TEST_F(TextLayout, GoesFromBlockToBlock) {
   EXPECT_EQ(text.nextFrameInDirection(text.findFrame(u"c"), FXQTextLayout::up), -1) << "what is above is hidden";
 }
 
+/// Its size is in pixels, or below 0 in units of the font.
+struct Blank : FXQTextSimplePrimitive {
+  explicit Blank(int size) : size(size) {}
+  int width() const override { return size; }
+  int height() const override { return size; }
+  void paint(FXDC&, const FXRectangle&, FXImageLook) override {}
+  const int size;
+};
+
 /// An object of the program's own.
 struct Stamp : FXQTextPrimitive {
   bool isInline() const override { return isInLine; }
@@ -760,6 +769,15 @@ TEST_F(TextLayout, HoldsObjectsOfTheProgramsOwn) {
   EXPECT_EQ(Stamp::timesReleased, 0);
   layout.clear();
   EXPECT_EQ(Stamp::timesReleased, 1);
+
+  for (const auto& [size, width, height] : {std::tuple(3, 3, 3), {-3, 30, 18}, {INT_MIN, 65535, 65535}}) {
+    layout.readMarkup(u"<img field=logo>");
+    layout.insertPrimitive(0, std::make_unique<Blank>(size));
+    EXPECT_EQ(layout.maximumWidth(), width);
+    layout.layout(100000);
+    EXPECT_EQ(layout.placement().objects[0].w, width);
+    EXPECT_EQ(layout.placement().objects[0].h, height);
+  }
 }
 
 TEST_F(TextLayout, DrawsLettersAsTagsAndClassesSay) {

@@ -191,7 +191,7 @@ void FXQTextLayout::measureWords() {
   if (font != measuredFont_) dropSizeCaches();
   measuredFont_ = font;
   for (const auto& object : document_.objects) {
-    if (object.primitive->computeMinWidth() == object.primitive->minWidth()) continue;
+    if (object.primitive->minWidth_ == object.primitive->computeMinWidth()) continue;
     object.primitive->invalidateSize();  // a verb has given a button another title
     measured_ = false;
   }

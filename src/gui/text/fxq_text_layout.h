@@ -84,6 +84,8 @@ class FXQTextLayout : public FXQVerbProcessor {
   const FXQTextPlacement& placement() const { return placement_; }
   const std::vector<word>& words() const { return words_.words; }
   int lineHeight();
+  /// In the fonts of the text.
+  int pixels(const FXQTextLength& length, bool across) const { return words_.pixels(length, across); }
   /// Before the first layout an estimate.
   int getContentHeight();
 

@@ -1,26 +1,34 @@
 #include "gui/text/text_primitive.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <limits>
 
 #include "gui/text/fxq_text_layout.h"
 #include "platform/toolkit/fx_app.h"
 #include "platform/toolkit/fx_button.h"
 #include "platform/toolkit/fx_theme.h"
 
+int FXQTextPrimitive::pixels(int size, bool across) const {
+  constexpr int widest = 65535;
+  if (size == std::numeric_limits<int>::min()) return widest;
+  return size >= 0 || !layout_ ? std::abs(size) : layout_->pixels({-size}, across);
+}
+
 int FXQTextPrimitive::minWidth() {
   if (!minWidth_) minWidth_ = computeMinWidth();
-  return *minWidth_;
+  return pixels(*minWidth_, true);
 }
 
 int FXQTextPrimitive::maxWidth() {
-  if (!maxWidth_) maxWidth_ = std::max(computeMaxWidth(), minWidth());
-  return *maxWidth_;
+  if (!maxWidth_) maxWidth_ = computeMaxWidth();
+  return std::max(pixels(*maxWidth_, true), minWidth());
 }
 
 int FXQTextPrimitive::layoutHeight(int width) {
   const auto [height, isNew] = heights_.try_emplace(width, 0);
   if (isNew) height->second = width == maxWidth() ? computeMaxHeight() : computeHeight(width);
-  return height->second;
+  return pixels(height->second, false);
 }
 
 void FXQTextPrimitive::invalidateSize() {

@@ -36,12 +36,13 @@ class FXQTextPrimitive {
   virtual FXWindow* window() { return nullptr; }
 
   // Sizes
-  /// The least that it needs, and what it would like to have.
+  /// The least that it needs, and what it would like to have: in pixels or, below 0, in widths of "x" and thirds of a
+  /// line's height. The smallest integer stands for 65535 pixels.
   virtual int computeMinWidth() = 0;
   virtual int computeMaxWidth() { return computeMinWidth(); }
   virtual int computeHeight(int width) = 0;
   virtual int computeMaxHeight() { return computeHeight(maxWidth()); }
-  // The same, but worked out only once until invalidateSize().
+  // The same in pixels, but worked out only once until invalidateSize().
   int minWidth();
   int maxWidth();
   int layoutHeight(int width);
@@ -72,9 +73,12 @@ class FXQTextPrimitive {
  private:
   friend class FXQTextLayout;
 
+  int pixels(int size, bool across) const;
+
   FXQTextLayout* layout_ = nullptr;  // the text that it stands in
   std::uint32_t options_ = 0;
   FXRectangle bounds_;
+  // As they were computed
   std::optional<int> minWidth_, maxWidth_;
   std::map<int, int> heights_;  // by width
 };
