@@ -429,6 +429,11 @@ TEST_F(TextLayout, PaintsBlocksOverWhatTheyCover) {
   paint(FXQTextLayout::ellipsis);
   const QImage second = image.copy(30, 20, 30, 20);
   EXPECT_NE(second, QImage(second).scaled(1, 1).scaled(second.size())) << "there is something";
+
+  layout.readMarkup(u"<background value=#FF0000/>x");
+  layout.setBackColor(fxColor(0, 0, 255));
+  paint(0);
+  EXPECT_EQ(image.pixelColor(5, 50), blue) << "the later colour holds";
 }
 
 TEST_F(TextLayout, FollowsTheDirectionOfScripts) {

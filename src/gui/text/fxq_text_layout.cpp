@@ -244,7 +244,9 @@ void FXQTextLayout::setTextColor(const FXStockColor& color) {
 }
 
 void FXQTextLayout::setBackColor(const FXStockColor& color) {
-  if (color) backColor_ = color;
+  if (!color) return;
+  backColor_ = color;
+  if (document_.frames[0].backColor) document_.frames[0].backColor = color;  // over what the text says
 }
 
 void FXQTextLayout::setMargins(int left, int top) { margins_ = {left, top}; }
