@@ -124,6 +124,9 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"a\tb\tc", 1000, "0,0 a|80 b|160 c"},
       {u"<tabpoint value=4>a\tb</tabpoint>", 1000, "0,0 a|40 b"},
       {u"<tabpoint value=25px>a\tb</tabpoint>", 1000, "0,0 a|25 b"},
+      // Tab stops are the same in all blocks.
+      {u"<table cellspacing=0><tr><td>abc</td><td>a\tb</td></tr></table>c\td", 1000,
+       "0,0 abc; 30,0 a|80 b; 0,20 c|80 d"},
       {u"<indent value=2>one two</indent> x", 60, "20,0 one; 20,20 two; 0,40 x"},
       {u"big <font size=+5>x</font>", 1000, "0,0 big x"},
       {u"<p>one</p>\n<p>two</p>\nthree", 100, "0,0 one; 0,32 two; 0,64 three"},
@@ -260,6 +263,7 @@ TEST_F(TextLayout, KnowsItsWidths) {
       {u"one two\nthree", 50, 70},
       {u"<nobr>one two</nobr> x", 70, 90},
       {u"a\tb", 10, 90},
+      {u"<table cellspacing=0><tr><td>1234567</td><td>a\tb\tc</td></tr></table>", 80, 250},
       {u"<table cellspacing=0 cellpadding=1px><tr><td>a b</td><td width=50px>c</td></tr></table>", 64, 84},
       {u"<table width=100% cellspacing=0><tr><td>a b</td><td>c</td></tr></table>", 20, 60},
       {u"<div uniform_width=true><div>a b</div><div>c</div></div>", 10, 60},

@@ -21,6 +21,7 @@ class FXQTextBlocks {
 
   int indentOf(const Style& style) const { return indent(style.indent); }
   int indent(int value) const { return value < 0 ? -value : value * words_.xWidthUnit; }
+  /// They count from the text's edge, and so line up in all its blocks.
   int tabStop(int x, const Word& word) const {
     const int step = words_.pixels({styleOf(word).tabSize, frame(word.frame).usualUnit()}, true);
     return step > 0 ? (x / step + 1) * step : x;

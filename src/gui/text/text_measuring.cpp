@@ -68,18 +68,22 @@ class Measurer : FXQTextBlocks {
   FXQTextWidths measureWords(int first, int end) const {
     FXQTextWidths out;
     int run = 0;  // what can't be broken
-    int x = -1;
+    int x = -1, edge = -1;
     for (int i = first; i < end; ++i) {
       const Word& word = words_.words[i];
       if (x < 0) x = indentOf(styleOf(word));
       if (run == 0) run = indentOf(styleOf(word));  // every line may begin here
-      if (word.has(Word::afterTab)) x = tabStop(x, word);
+      if (word.has(Word::afterTab)) {
+        // Where a block will stand isn't known: its first tab may take a whole step.
+        if (edge < 0) edge = word.frame == 0 ? 0 : x;
+        x = edge + tabStop(x - edge, word);
+      }
       out.minimum = std::max(out.minimum, run + word.trimmedWidth);
       out.preferred = std::max(out.preferred, x + (word.object < 0 ? word.trimmedWidth : word.width));
       run = word.has(Word::glued) ? run + word.width : 0;
       x += word.width;
       if (word.has(Word::hardBreak)) {
-        x = -1;
+        x = edge = -1;
         run = 0;
       }
     }

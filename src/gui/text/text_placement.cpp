@@ -519,7 +519,7 @@ class Placer : FXQTextBlocks {
       for (; stop < end; ++stop) {
         const Word& word = words_.words[stop];
         if (stop == first) at = indentOf(styleOf(word));
-        if (word.has(Word::afterTab)) at = tabStop(at, word);
+        if (word.has(Word::afterTab)) at = tabStop(x + at, word) - x;
         int advance = word.width, trimmed = word.trimmedWidth;
         if (word.object >= 0) {
           FXQTextPrimitive& primitive = *document_.objects[word.object].primitive;
