@@ -6,6 +6,7 @@
 
 #include "common/escape_markup.h"
 #include "gui/text/fxq_text_layout.h"
+#include "gui/text/markup_reader.h"
 #include "toolkit/window_test.h"
 
 namespace {
@@ -541,6 +542,19 @@ TEST_F(TextLayout, TakesChangesOfWhatWasRead) {
   text.layout(1000);
   EXPECT_EQ(text.dump(), "0,0 a; 0,20 b; 0,40 c; 0,60 d; 0,80 e");
   EXPECT_EQ(text.linkAt(5, 90), 0);
+}
+
+TEST_F(TextLayout, TellsWhatItsTagsAre) {
+  for (const char* name : {"text", "br", "center", "nobr", "context", "tag"}) {
+    ASSERT_TRUE(text.findTag(name)) << name;
+    EXPECT_TRUE(text.findTag(name)->isSimple()) << name;
+  }
+  for (const char* name : {"b", "shadow", "tab", "indent", "td", "a"}) {
+    ASSERT_TRUE(text.findTag(name)) << name;
+    EXPECT_FALSE(text.findTag(name)->isSimple()) << name;
+  }
+  EXPECT_FALSE(text.findTag("blink"));
+  EXPECT_EQ(text.documentText(), u"<blink>");
 }
 
 TEST_F(TextLayout, TakesWholeBlocksIntoFlatLinks) {

@@ -46,7 +46,7 @@ class Reader {
   FXQTextDocument read(Common::WStringView markup);
 
  private:
-  friend FXQTextFormat;
+  friend struct TagRule;
 
   void addText(Common::WStringView text);
   void insertLineBreak();
@@ -125,24 +125,24 @@ class Reader {
   int openContext_ = 0;  // the innermost
 };
 
-}  // namespace
-
-/// Most tags only set and clear flags of the style.
-struct FXQTextFormat {
+/// What a tag does.
+struct TagRule : FXQTextFormat {
   using Action = void (Reader::*)(const Tag&);
   enum Block : std::uint8_t { none = 0, afterBegin = 1, afterEnd = 2 };  // where a line feed means nothing
 
-  Common::WStringView name;
-  std::uint32_t set = 0, clear = 0;
-  Action begin = nullptr, end = nullptr;
-  Block block = none;
+  TagRule(Common::WStringView tag, std::uint32_t set = 0, std::uint32_t clear = 0, Action atBegin = nullptr,
+          Action atEnd = nullptr, Block skips = none)
+      : FXQTextFormat{tag, set, clear}, begin(atBegin), end(atEnd), block(skips) {}
 
-  static const FXQTextFormat* find(Common::WStringView name);
+  Action begin, end;
+  Block block;
+
+  static const TagRule* find(Common::WStringView name);
 };
 
-const FXQTextFormat* FXQTextFormat::find(Common::WStringView name) {
+const TagRule* TagRule::find(Common::WStringView name) {
   using R = Reader;
-  static const FXQTextFormat rules[] = {
+  static const TagRule rules[] = {
       {u"text"},
       {u"aml:text", 0, 0, nullptr, nullptr, afterBegin},
       {u"left", 0, 0x3, nullptr, nullptr, afterBegin},
@@ -204,13 +204,9 @@ const FXQTextFormat* FXQTextFormat::find(Common::WStringView name) {
       {u"bgimage", 0, 0, &R::setBackImage},
       {u"waterimage", 0, 0, nullptr, &R::setWatermark},
   };
-  const auto found = std::ranges::find(rules, name, &FXQTextFormat::name);
+  const auto found = std::ranges::find(rules, name, &TagRule::name);
   return found == std::end(rules) ? nullptr : found;
 }
-
-const FXQTextFormat* findMarkupTag(Common::WStringView name) { return FXQTextFormat::find(name); }
-
-namespace {
 
 FXQTextDocument Reader::read(Common::WStringView markup) {
   bool literal = false;
@@ -314,7 +310,7 @@ void Reader::styleChanged() {
 
 bool Reader::isTag(Common::WStringView source) const {
   if (source.starts_with(u'/')) source.remove_prefix(1);
-  return FXQTextFormat::find(parseTag(source).name) != nullptr;
+  return TagRule::find(parseTag(source).name) != nullptr;
 }
 
 /// Whether a line feed behind the tag means nothing.
@@ -324,7 +320,7 @@ bool Reader::apply(Common::WStringView source) {
   if (closes) source.remove_prefix(1);
   if (closesItself) source.remove_suffix(1);
   const Tag tag = parseTag(source);
-  const FXQTextFormat* rule = FXQTextFormat::find(tag.name);
+  const TagRule* rule = TagRule::find(tag.name);
   if (!rule) return false;
   if (!closes) {
     style_.flags = (style_.flags & ~rule->clear) | rule->set;
@@ -335,7 +331,7 @@ bool Reader::apply(Common::WStringView source) {
     if (rule->end) (this->*rule->end)(tag);
   }
   styleChanged();
-  return (rule->block & (closes || closesItself ? FXQTextFormat::afterEnd : FXQTextFormat::afterBegin)) != 0;
+  return (rule->block & (closes || closesItself ? TagRule::afterEnd : TagRule::afterBegin)) != 0;
 }
 
 // Values
@@ -734,6 +730,15 @@ void Reader::closeControl(const Tag& tag) {
 }
 
 }  // namespace
+
+bool FXQTextFormat::isSimple() const {
+  constexpr Common::WStringView simple[] = {u"text",  u"aml:text", u"left",   u"center",   u"right",       u"justify",
+                                            u"width", u"center_y", u"nowrap", u"nobr",     u"\\n",         u"endl",
+                                            u"br",    u"context",  u"tag",    u"icon-src", u"icon-overlay"};
+  return std::ranges::find(simple, name) != std::end(simple);
+}
+
+const FXQTextFormat* findMarkupTag(Common::WStringView name) { return TagRule::find(name); }
 
 FXQTextDocument readMarkup(Common::WStringView markup, const FXQMarkupContext& context) {
   return Reader(context).read(markup);

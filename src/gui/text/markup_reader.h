@@ -4,8 +4,15 @@
 #include "gui/text/text_document.h"
 
 class FXQTextLayout;
-/// What a tag does.
-struct FXQTextFormat;
+
+/// A tag. Most of them only set and clear flags of the style.
+struct FXQTextFormat {
+  Common::WStringView name;
+  std::uint32_t set = 0, clear = 0;
+
+  /// Whether all that it does is to break and align lines, or to put letters in.
+  bool isSimple() const;
+};
 
 /// What the layout lends to a document that is read for it.
 struct FXQMarkupContext {
