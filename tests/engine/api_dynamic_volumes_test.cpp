@@ -227,6 +227,32 @@ TEST_F(QueueOfGroup, FormatsVolumesInTheirPlace) {
   EXPECT_EQ(shown().begin()->first, mirror);
 }
 
+/// FAT16 with clusters of one sector ends at 32 MiB.
+TEST_F(QueueOfGroup, MakesNoVolumeMuchLongerThanItsFileSystem) {
+  constexpr std::uint64_t longest = 67584, longer = 90112;
+  const Recovery recovery(paths(), {}, engineStartsWithCore);
+  const std::uint64_t group = groupDisk();
+  const auto newest = [] {
+    lu_api_set(Do::selectHolderId, shown().rbegin()->first);
+    return lu_api_get(Ask::sectorCount);
+  };
+  EXPECT_EQ(queueStep({{Do::selectDisk, group}, {Do::createPartition, 0}, {Do::setSectorsPerBlock, 1}}).code(), 0u);
+  EXPECT_EQ(newest(), longest);
+  Recovery::takeBack();
+  EXPECT_EQ(queueStep({{Do::selectDisk, group}, {Do::createPartition, 0}, {Do::setLength, longer}}).code(), 0u);
+  EXPECT_EQ(newest(), longer);
+
+  const std::uint64_t volume = shown().rbegin()->first;
+  for (const bool isAllowed : {false, true}) {
+    const Common::Error refusal = queueStep({{Do::selectHolderId, volume},
+                                             {Do::convertToCopy, FSType::fat16},
+                                             {Do::setFlag111, isAllowed},
+                                             {Do::setSectorsPerBlock, 1}});
+    EXPECT_EQ(refusal.code(), isAllowed ? 0 : EngineError::sizesUnknown);
+    Recovery::takeBack();
+  }
+}
+
 TEST_F(QueueOfGroup, WritesToNoVolumeThatLacksADiskOrMayHaveLostOneToARaid) {
   for (const bool hasBoth : {false, true}) {
     SCOPED_TRACE(hasBoth);

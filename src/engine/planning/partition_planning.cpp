@@ -243,6 +243,7 @@ class Evaluation {
   Error measure(const AlignedRoom& room, const Extent& area, SizeLimits& limits);
   void measureAsItIs(bool canChange);
   Error calculateAtStart(const Placement& place);
+  bool wastesVolume(const Placement& place) const;
   holder* tryPlace(Placement place, Error& reason);
   std::optional<Placement> fitOffBorders(const Extent& area, bool isPrimary) const;
   holder* tryArea(const Extent& area, bool isPrimary, Error& reason);
@@ -312,6 +313,14 @@ Error Evaluation::calculateAtStart(const Placement& place) {
   return calculateOperation(involved_, options, disk_, {place.start, place.length}, operation_.found);
 }
 
+/// A volume that is there keeps its length, and what lies behind its file system is of no use to anyone.
+bool Evaluation::wastesVolume(const Placement& place) const {
+  constexpr std::uint64_t cylinder = 16065;  // so much may be lost where partitions end on one
+  const bool isVolume = disk_.isDynamicVolumeDisk() && (involved_.partition || involved_.area);
+  return isVolume && !involved_.isAsSectors && !operation_.flag111 &&
+         place.length >= operation_.found.fileSystemSize + cylinder;
+}
+
 /// A calculation doesn't know of them. The next step on the partition has to.
 static void addBadBlocks(PartitionParameters& contents, std::uint64_t count) {
   contents.processorValues[1] += count;
@@ -333,6 +342,7 @@ holder* Evaluation::tryPlace(Placement place, Error& reason) {
   plan_.placement = place;
   plan_.options = chooseOptions(operation_, involved_, disk_, place.start);
   reason = calculateAtStart(place);
+  if (reason.ok() && wastesVolume(place)) reason = engineFailure(EngineError::sizesUnknown, {}, &disk_);
   if (!involved_.isAsSectors) addBadBlocks(operation_.found, badBlocks);
   holder* made = nullptr;
   if (reason.ok()) {
@@ -392,13 +402,13 @@ holder* Evaluation::tryGroup(Error& reason) {
   reason = room == 0 ? engineFailure(EngineError::doesNotFit)
                      : computeSizeLimits(operation_, involved_, disk_, {0, room}, limits);
   if (reason.failed()) return nullptr;
-  operation_.freeCount = operation_.maximumSize = room;
+  constexpr std::uint64_t unit = Fdisk::Old::volumeGranularity;
+  const std::uint64_t most = std::min(room, Common::roundUp(std::max(limits.maximum, limits.before.own), unit));
+  operation_.freeCount = room;
+  operation_.maximumSize = most;
   operation_.minimumSize = limits.minimum;
-  std::uint64_t length = std::max(operation_.length ? operation_.length : room, limits.minimum);
-  if (involved_.source) {
-    constexpr std::uint64_t unit = Fdisk::Old::volumeGranularity;
-    length = Common::roundUp(length, unit);  // rather than cut off what it holds
-  }
+  std::uint64_t length = std::max(std::min(operation_.length ? operation_.length : most, most), limits.minimum);
+  if (involved_.source) length = Common::roundUp(length, unit);  // rather than cut off what it holds
   if (length > room) {
     reason = engineFailure(EngineError::doesNotFit);
     return nullptr;
