@@ -51,6 +51,16 @@ static const char16_t* textOf(std::uint32_t code) {
     case BootError::fieldNotInDevice:
     case BootError::fieldOfOtherStyle:
       return catalogueTexts[Text::windowsMenuEntryOfOtherKind];
+    case BootError::partitionNotFound:
+      return catalogueTexts[Text::windowsMenuPartitionMissing];
+    case BootError::nothingToChange:
+      return catalogueTexts[Text::windowsMenuUpToDate];
+    case BootError::notInBootIni:
+      return catalogueTexts[Text::windowsMenuOfOldKind];
+    case BootError::noBiosTarget:
+      return catalogueTexts[Text::noPartitionForBios];
+    case BootError::noEfiTarget:
+      return catalogueTexts[Text::noPartitionForUefi];
     case BootError::storedSystemDamaged:
     case BootError::noStoredSystems:
       return catalogueTexts[Text::storedSystemsUnreadable];

@@ -85,6 +85,25 @@ TEST(BootRestore, TellsThatTheStartManagerStaysOutWhereNoDisksAreListed) {
   }
 }
 
+TEST(BootRestore, TheStartManagerOfACopiedDiskIsActivatedAgain) {
+  const auto before = std::make_shared<MadeWorkspace>(), now = std::make_shared<MadeWorkspace>();
+  const auto archive = before->add(), computer = now->add();
+  const auto original = archive->add(), copy = computer->add();
+  const auto partition = copy->add(2048, 1000, resizer::FSType::fat32);
+  partition->files->put("Trellick/qldr.bin", "an image that is damaged");
+  partition->origin = original->add(2048, 1000)->identifier;
+  for (const bool isCopy : {false, true}) {
+    copy->related = isCopy ? original->identifier : nullptr;
+    for (const PartitionId& onArchive : {partition->origin, PartitionId()}) {
+      const RestoreContext context{before, now, {}, {{archive->identifier, onArchive, original->identifier, 2048}}};
+      BootReport report;
+      RepairRun run(context, computer, lu_api_boot_restore::whole, report);
+      recoverMakerLoader(run);
+      EXPECT_EQ(report.troubles.size(), isCopy ? 1u : 0u);
+    }
+  }
+}
+
 TEST(BootRestore, ABootSectorLearnsWhereItLiesOnce) {
   MemoryDisk sectors(400);
   MadeWorkspace workspace;
@@ -92,9 +111,7 @@ TEST(BootRestore, ABootSectorLearnsWhereItLiesOnce) {
   disk->sectors = &sectors;
   const auto partition = disk->add(0x123, 10, resizer::FSType::ntfs);
 
-  disk->biosNumber = 0;
-  EXPECT_FALSE(restoreBootSectorGeometry(partition).changed) << "no BIOS starts from it";
-  disk->biosNumber = 0x81;
+  disk->biosNumber = 0;  // as on most systems
   EXPECT_TRUE(restoreBootSectorGeometry(partition).changed);
   const std::uint8_t place[] = {63, 0, 255, 0, 0x23, 0x01, 0, 0};
   EXPECT_EQ(std::memcmp(sectors.sector(0x123).data() + 0x18, place, sizeof place), 0);

@@ -22,13 +22,30 @@ LoaderActivation readLoaderRecord(const ComputerPtr& computer) {
   return {.computer = computer->getIdentifier(), .disk = disk->getIdentifier(), .sector = mbr.loaderSector()};
 }
 
+/// The disk of the computer that an operation made from one for which that is true. An archive's may be among these.
+template <class Test>
+DiskPtr findCopy(const RepairRun& run, Test isOriginal) {
+  return findFirst(run.computer->getDisks(), [&](const DiskPtr& disk) {
+    const DiskPtr original = findRelatedSnapshotDisk(run.context, disk);
+    return original && isOriginal(original);
+  });
+}
+
+/// Whether the loader was started by the computer, or by the one that a disk of it was copied from.
+bool belongsTo(const RepairRun& run, const LoaderActivation& loader) {
+  return computerHasIdentifier(run.computer, loader.computer) || findCopy(run, [&](const DiskPtr& original) {
+           return computerHasIdentifier(original->getComputer(), loader.computer);
+         });
+}
+
 PartitionPtr findLoaderPartition(const RepairRun& run, const LoaderActivation& loader) {
   if (loader.partition) {
     if (PartitionPtr same = findPartitionOnComputer(run.computer, loader.partition)) return same;
     const std::vector<PartitionPtr> made = collectComputerPartitionsByOrigin(run.computer, loader.partition);
     return made.empty() ? nullptr : made.front();
   }
-  const DiskPtr disk = findDiskOnComputer(run.computer, loader.disk);
+  DiskPtr disk = findDiskOnComputer(run.computer, loader.disk);
+  if (!disk) disk = findCopy(run, [&](const DiskPtr& original) { return diskHasIdentifier(original, loader.disk); });
   return disk ? disk->findPartitionContaining(loader.sector) : nullptr;
 }
 
@@ -49,7 +66,7 @@ std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& worksp
 
 void recoverMakerLoader(RepairRun& run) {
   for (const LoaderActivation& loader : run.context.loaderActivations) {
-    if (!computerHasIdentifier(run.computer, loader.computer) || isLoaderActive(run.computer)) continue;
+    if (!belongsTo(run, loader) || isLoaderActive(run.computer)) continue;
     if (!run.computer->getDisks()) throw bootError(BootError::disksNotListed);
     const PartitionPtr partition = findLoaderPartition(run, loader);
     const LoaderFileLocation location = findLoaderFileOn(partition);

@@ -31,10 +31,12 @@ struct BootSectorPlace {
 };
 static_assert(sizeof(BootSectorPlace) == 8);
 
+/// The first one where the system doesn't tell how the BIOS counts its disks.
 LocationPtr findExtentThatBiosStarts(const partition_info& partition) {
-  LocationPtr first;
+  const std::vector<LocationPtr> locations = partition.getLocations();
+  LocationPtr first = locations.empty() ? nullptr : locations.front();
   std::uint32_t lowest = 256;
-  for (const LocationPtr& location : partition.getLocations()) {
+  for (const LocationPtr& location : locations) {
     const std::uint32_t number = location->getDisk()->getBiosNumber();
     if (number == 0 || number >= lowest) continue;
     first = location;
