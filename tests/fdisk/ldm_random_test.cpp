@@ -447,12 +447,13 @@ struct Past {
   std::vector<Step> steps;
   unsigned volume;
   LdmVolumeState state;
+  bool isOfWindows = false;
 };
 class VolumeWithAPast : public testing::TestWithParam<Past> {};
 
 TEST_P(VolumeWithAPast, IsWhatItsDisksAllow) {
   const Past& past = GetParam();
-  History history = History::of(past.disks);
+  History history = History::of(past.disks, past.isOfWindows);
   for (const Step& step : past.steps) history.run(step);
   ASSERT_TRUE(history.shown.contains(past.volume)) << history.story;
   EXPECT_EQ(history.shown.at(past.volume).state, static_cast<std::uint32_t>(past.state)) << history.story;
@@ -1817,7 +1818,19 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::putBack, 0, {1}},
                         {Act::reactivate, 1}},
                        1,
-                       LdmVolumeState::Healthy}};
+                       LdmVolumeState::Healthy},
+                      {"AMirrorWhoseOldHalfWasUsedAloneAndMeetsADiskWithoutHalvesOnWhichAnotherSystemHasNotedIt",
+                       4,
+                       {{Act::take, 0, {4}},
+                        byOther({Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored}),
+                        {Act::take, 0, {2}},
+                        byOther({Act::write, 1}),
+                        {Act::swap},
+                        {Act::create, 2, {4}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {3}}},
+                       1,
+                       LdmVolumeState::Failed,
+                       true}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

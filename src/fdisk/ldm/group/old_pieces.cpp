@@ -37,10 +37,11 @@ std::uint64_t lastWriteBy(const Database& own, const Vblk& volume) {
   });
 }
 
-/// The last store of the disks that have a piece which the other database calls old, where these records say nothing of
-/// that. Stores of other systems, which leave no number, may have written the volume since then.
-std::uint64_t lastStoreBeforeOld(const Records& records, const Database& other, const Vblk& volume) {
-  std::uint64_t last = 0;
+/// The first store that can tell of pieces which the other database calls old, where these records say nothing of that.
+/// Their disks weren't in it. Other systems number the change, but not the disks that were there: what these had before
+/// says nothing.
+std::uint64_t firstStoreWithOld(const Records& records, const Database& other, const Vblk& volume) {
+  std::uint64_t store = 0;
   for (const Vblk* then : other.records.piecesOf(volume)) {
     const auto& place = *then->as<SubdiskFields>();
     const auto* disk = other.records.fieldsOf<DiskFields>(place.DiskRID);
@@ -48,9 +49,10 @@ std::uint64_t lastStoreBeforeOld(const Records& records, const Database& other, 
     const Vblk* here = now ? findPiece(records, *now, other.records, place) : nullptr;
     if (!here || isOldPiece(records, *here) || !isOldPiece(other.records, *then)) continue;
     const std::uint64_t change = lastChangeOf(records, *here);
-    if (change <= disk->LogId || change < lastChangeOf(other.records, *then)) last = std::max(last, disk->LogId + 1);
+    const std::uint64_t changeThere = lastChangeOf(other.records, *then);
+    if (change <= disk->LogId || change < changeThere) store = std::max({store, disk->LogId + 1, changeThere});
   }
-  return last;
+  return store;
 }
 
 /// Whether these records call a piece good that was old after the other database's last store, and that nothing has
@@ -102,7 +104,7 @@ bool haveHeardOf(const Records& records, const Database& other, const Vblk& volu
       return there && !isOldPiece(other.records, *there);
     });
   };
-  const std::uint64_t store = std::max(lastWriteBy(other, volume), lastStoreBeforeOld(records, other, volume));
+  const std::uint64_t store = std::max(lastWriteBy(other, volume), firstStoreWithOld(records, other, volume));
   return std::ranges::any_of(other.records, [&](const Vblk& then) {
     const auto* disk = then.as<DiskFields>();
     const Vblk* now = disk && disk->LogId >= store ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
