@@ -28,8 +28,9 @@ FXTooltip::FXTooltip(FXApp* app, std::uint32_t options)
 }
 
 int FXTooltip::windowFlags() const {
-  // Tips may lie right over what they explain: the pointer must go on being there.
-  return Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowTransparentForInput;
+  // Tips may lie right over what they explain: the pointer must go on being there. Qt keeps to that under X only if it
+  // is told to stay on top as well: else it makes the window anew when it is shown, and forgets it.
+  return Qt::ToolTip | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint | Qt::WindowTransparentForInput;
 }
 
 void FXTooltip::setText(Common::WStringView text) {
