@@ -110,17 +110,21 @@ TEST_F(DiskMapTest, NamesEverythingAndLetsFreeAreasBeChosen) {
 
 TEST_F(DiskMapTest, ShowsWhichDiskIsChosen) {
   const DiskImage one(100 * 2048), two(100 * 2048);
-  show(one.path() + ":" + two.path());
+  show(one.path() + ":" + two.path(), GRAPHVIEW_CROSSES);
   browser->setAllKindsSelectable(true);
   clickItem(2);
+  browser->setClickSet(FXQBrowser::checks);
+  key(Qt::Key_Space);
   const QImage seen = map->widget()->grab().toImage();
-  const auto colorBelow = [&](int index) {
+  const auto colorAt = [&](int index, int x, int aboveBottom) {
     const FXAccessibleItem disk = map->accessibleItem(index);
-    return seen.pixelColor(disk.x + 8, disk.y + disk.height - 2);
+    return seen.pixelColor(disk.x + x, disk.y + disk.height - aboveBottom);
   };
   EXPECT_TRUE(map->accessibleItem(2).selected);
-  EXPECT_EQ(colorBelow(2), QApplication::palette().highlight().color());
-  EXPECT_NE(colorBelow(0), colorBelow(2));
+  EXPECT_EQ(colorAt(2, 8, 2), QApplication::palette().highlight().color());
+  EXPECT_NE(colorAt(0, 8, 2), colorAt(2, 8, 2));
+  const QColor mark = colorAt(2, 16, 15);
+  EXPECT_GT(mark.red(), 2 * mark.green()) << "what will go has a cross";
 }
 
 TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {

@@ -47,6 +47,11 @@ const FXIcon* loadMark(const char* name, bool isDue, int room) {
   return icon && icon->getWidth() <= room ? icon : nullptr;
 }
 
+/// Of what is checked.
+const char* checkMark(const FXQLuGraphView& view) {
+  return view.getOptions() & GRAPHVIEW_CROSSES ? "map_cross" : "map_check";
+}
+
 }  // namespace
 
 void FXQLuGraphViewItem::paintChoice(FXDC& dc, int top) const {
@@ -86,8 +91,9 @@ int FXQLuGraphDiskItem::getDefaultWidth() {
 void FXQLuGraphDiskItem::paint(FXDC& dc, const FXRectangle&) {
   const int left = icon() ? icon()->getWidth() + inner : 0, width = getPlace().w - left - inner;
   if (icon()) dc.drawIcon(*icon(), 0, inner);
-  if (const FXIcon* check = loadMark("map_check", hasChosenArea() || view_.browser().getCheckState(getItem()), left)) {
-    dc.drawIcon(*check, (left - inner - check->getWidth()) / 2, getPlace().h - inner - check->getIconHeight());
+  const bool isMarked = hasChosenArea() || view_.browser().getCheckState(getItem());
+  if (const FXIcon* mark = loadMark(checkMark(view_), isMarked, left)) {
+    dc.drawIcon(*mark, (left - inner - mark->getWidth()) / 2, getPlace().h - inner - mark->getIconHeight());
   }
   int y = inner;
   dc.setForeground(FXStockColor::follow(FXCOLOR_TEXT));
@@ -152,9 +158,8 @@ void FXQLuGraphHolderItem::paintTexts(FXDC& dc, bool isChecked) const {
   const auto* partition = item().as<Partition>();
 
   // The marks stand beside the size where there is room, else beside the name.
-  std::vector<const FXIcon*> marks = {
-      loadMark(view_.getOptions() & GRAPHVIEW_CROSSES ? "map_cross" : "map_check", isChecked, room),
-      loadMark("map_error", partition && !partition->problem.isEmpty(), room)};
+  std::vector<const FXIcon*> marks = {loadMark(checkMark(view_), isChecked, room),
+                                      loadMark("map_error", partition && !partition->problem.isEmpty(), room)};
   std::erase(marks, nullptr);
   int marksWidth = marks.empty() ? 0 : tightMargin;
   for (const FXIcon* mark : marks) marksWidth += mark->getWidth();
