@@ -127,6 +127,19 @@ TEST_F(DiskMapTest, ShowsWhichDiskIsChosen) {
   EXPECT_GT(mark.red(), 2 * mark.green()) << "what will go has a cross";
 }
 
+TEST_F(DiskMapTest, ShowsOnlyDisksAndWhatLiesOnThem) {
+  const DiskImage disk(100 * 2048);
+  show(disk.path());
+  const auto shown = texts();
+  for (const FXQLuBrowserItem::Model& other :
+       {FXQLuBrowserItem::Model(), FXQLuBrowserItem::Model(browser->getComputer())}) {
+    const auto item = Processor::makeCounted<FXQLuBrowserItem>(browser->getModel(), other);
+    browser->notifyViews(SEL_INSERTED, item.get());
+    pump();
+    EXPECT_EQ(texts(), shown);
+  }
+}
+
 TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {
   DiskImage disk(100 * 2048);
   disk.sfdisk("label: dos\n2048,40960,b\n");

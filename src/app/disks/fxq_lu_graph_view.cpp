@@ -24,8 +24,9 @@ FXQLuGraphView::FXQLuGraphView(FXComposite* parent, Processor::CountedPtr<FXQLuB
 
 bool FXQLuGraphView::acceptsItem(const FXQBrowserItem& item) const {
   if (!FXQBrowserView::acceptsItem(item)) return false;
-  const auto* space = static_cast<const FXQLuBrowserItem&>(item).as<LuProcessor::DiskSpace>();
-  if (!space) return true;  // a disk
+  const auto& shown = static_cast<const FXQLuBrowserItem&>(item);
+  const auto* space = shown.as<LuProcessor::DiskSpace>();
+  if (!space) return shown.isDisk();
   switch (space->kind) {
     case LuProcessor::mbrSpace:
     case LuProcessor::tableSpace:
