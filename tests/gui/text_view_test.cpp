@@ -164,6 +164,13 @@ TEST_F(TextView, KeysGoOnFromTheBlockUnderThePointer) {
   view->tabbedInto(false);
   key(Qt::Key_Return);
   EXPECT_EQ(target.links.back(), "one") << "the keys come in at the edge";
+
+  show(u"<table>" + rows + u"</table>" + Common::WString(50, u'\n'));
+  pointAtThree();
+  view->tabbedInto(false);
+  key(Qt::Key_Tab);
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links.back(), "one") << "also in a long text, which is to be read first";
 }
 
 TEST_F(TextView, LetsALinkReplaceItsOwnText) {

@@ -461,8 +461,9 @@ long FXQTextView::onFocusIn(FXObject* sender, FXSelector selector, void* data) {
 
 /// A text that is longer than the view is to be read first.
 void FXQTextView::tabbedInto(bool backward) {
-  if (!layout_ || (!backward && verticalScrollBar()->shown())) return;
+  if (!layout_) return;
   layout_->clearHover();  // wherever the pointer is, the keys come in at the edge
+  if (!backward && verticalScrollBar()->shown()) return;
   layout_->moveLinkFocus(backward ? FXQTextLayout::previousInText : FXQTextLayout::nextInText);
   showFocusedLink();
 }
