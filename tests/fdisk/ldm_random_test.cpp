@@ -1830,7 +1830,20 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::putBack, 0, {3}}},
                        1,
                        LdmVolumeState::Failed,
-                       true}};
+                       true},
+                      {"ARaid5WhoseDiskCallsAMirrorsHalfOldThatWasCopiedAnewAndResizedSince",
+                       4,
+                       {{Act::create, 1, {2, 3, 4}, unit, LdmVolType::Raid5},
+                        {Act::create, 2, {1, 2}, unit, LdmVolType::Mirrored},
+                        {Act::take, 0, {2}},
+                        byOther({Act::write, 2}),
+                        {Act::putBack, 0, {2}},
+                        {Act::take, 0, {4}},
+                        {Act::reactivate, 2},
+                        {Act::grow, 2, {1, 2}, 2 * unit},
+                        {Act::putBack, 0, {4}}},
+                       1,
+                       LdmVolumeState::FailedRedundancy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

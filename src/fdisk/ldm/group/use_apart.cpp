@@ -77,13 +77,13 @@ bool knowsOldHalf(const LdmDiskGroup& group, const Database& own) {
 
 /// Whether the disk has changes that the group never had. Each change gets a higher id than those before, so a disk
 /// that was only away has all that is as old as its last one. Two that were made apart may get the same, which matters
-/// for columns, which would be mixed. A half of a mirror gets no new id when it becomes old.
+/// for columns, which would be mixed. A half of a mirror gets no new id when it becomes old. One that the group has
+/// copied anew and then resized looks the same, but then the group has that store.
 bool wasChangedApart(const LdmDiskGroup& group, const Database& own) {
   const std::uint64_t last = own.vmdb.committedLogId.value();
   const std::uint64_t newest = group.vmdb.committedLogId.value();
-  const bool mayHaveSameNumber = last == newest && hasColumn(own);
-  return last > newest || knowsOldHalf(group, own) ||
-         (mayHaveSameNumber && !comeFrom(own, group.records, group.vmdb)) ||
+  const bool mayContradict = (last == newest && hasColumn(own)) || knowsOldHalf(group, own);
+  return last > newest || (mayContradict && !comeFrom(own, group.records, group.vmdb)) ||
          std::ranges::any_of(group.records, [&](const Vblk& record) {
            return commitIdOf(record) != 0 && commitIdOf(record) <= last && !hasSame(own.records, record, group.records);
          });
