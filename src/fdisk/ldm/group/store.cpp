@@ -390,7 +390,9 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
     return group.disks.empty() ? Common::Error() : ldmError(ErrorCode::ldmDiskMissing);
   }
 
-  if (!group.newRoom.empty() && !std::ranges::all_of(targets, &Target::isUpToDate)) {
+  // Where the last store was cut off, a disk that is away may have finished it, and count on what lies in the room.
+  const auto isWhole = [](const Target& target) { return target.isUpToDate() && !target.old().isInterrupted; };
+  if (!group.newRoom.empty() && !std::ranges::all_of(targets, isWhole)) {
     Common::Error error = bringUpToDate(group, disks);
     return error.ok() ? storeDatabase(group, disks) : error;
   }
