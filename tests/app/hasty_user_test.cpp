@@ -124,6 +124,23 @@ TEST_F(HastyUser, ACompleteSearchGoesOnAfterBackAndIsNotGivenUpUnasked) {
   EXPECT_TRUE(sees("Will be restored, part0"));
 }
 
+TEST_F(HastyUser, IsToldWhatComesBackWithAnOldTableThatOnlyTheRestOfTheSearchBoreOut) {
+  disk.sfdisk("label: gpt\n1M,20M\n1500M,20M");
+  outputOf("dd status=none if=/dev/zero bs=512 count=1 conv=notrunc of=" + disk.path());
+  outputOf("mke2fs -q -t ext4 -L Early -E offset=10485760 " + disk.path() + " 30M");
+  outputOf("mke2fs -q -t ext4 -L Late -E offset=1572864000 " + disk.path() + " 20M");
+  outputOf("for i in 100 116 132 148 164; do echo x | dd of=" + disk.path() + " bs=1M seek=$i conv=notrunc; done");
+  startOnDisk("read at 200000-400000 takes 1");
+  chooseFirstPlace();
+  press("Next");
+  press("Early");
+  see("Will be restored, Early");
+  EXPECT_FALSE(sees("Late"));
+  see("Late");
+  pass({search, result});
+  see("Back with the old partition table, too: - “Late”");
+}
+
 TEST_F(HastyUser, KeepsTheSearchWhenNothingCouldBeWritten) {
   losePartitions(1);
   startOnDisk();

@@ -104,6 +104,11 @@ void WizardSearch::queueOnly(const std::set<DiskPlace>& places) {
   applyChosenPartitions(finds, [&](const FoundPartition& find) { return places.contains({find.disk, find.start}); });
 }
 
+// What was ticked before the end is queued anew: what was met since may speak for another table.
+void WizardSearch::onFinished() {
+  applyChosenPartitions(finds, [](const FoundPartition&) { return false; });
+}
+
 void WizardSearch::post() {
   app_.runEngineJob({}, [self = shared_from_this()] { self->step(); });
 }

@@ -91,6 +91,7 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
 
  private:
   WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
+  void onFinished() override;
   void step();
   void post();
   void sendNews();
