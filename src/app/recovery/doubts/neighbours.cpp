@@ -52,10 +52,15 @@ static bool isLoneSwapArea(const Surroundings& around, const FoundPartition& fin
     return (end <= find.start && find.start - end <= slack) ||
            (start + around.mebibyte >= find.volumeEnd() && start <= find.volumeEnd() + around.mebibyte);
   };
+  // A swap file may lie beside a disk image as well.
+  const auto isPartitionNear = [&](std::uint64_t start, std::uint64_t length) {
+    return isNear(start, start + length) && !around.isGuest(start, length);
+  };
   return region && !isNear(region->first + region->count, region->first) &&
-         std::ranges::none_of(around.finds, [&](const auto* f) { return isNear(f->start, f->volumeEnd()); }) &&
+         std::ranges::none_of(around.finds,
+                              [&](const auto* f) { return isPartitionNear(f->start, f->volumeLength); }) &&
          std::ranges::none_of(around.foreignVolumes,
-                              [&](const auto& other) { return isNear(other.start, other.start + other.length); });
+                              [&](const auto& other) { return isPartitionNear(other.start, other.length); });
 }
 
 bool liesLikePartition(const Surroundings& around, const FoundPartition& find) {
