@@ -12,29 +12,45 @@ namespace {
 
 using Common::Error;
 
-/// Of a loader whose partition is lost, only the record in the first disk's sector 0 is left.
+/// Of a loader whose partition is lost, only the record in the first disk's sector 0 is left. The files of an archive
+/// can't be read before it is restored.
 LoaderActivation readLoaderRecord(const ComputerPtr& computer) {
   const DiskPtr bootDisk = LoaderActivator::findBootDisk(computer);
   LoaderActivator::LoaderMbrRecord mbr(bootDisk);
   mbr.read();
   mbr.checkLoaderMbr(false);
   const DiskPtr disk = LoaderActivator::findDiskOfDrive(computer, bootDisk, mbr.biosDrive());
-  return {.computer = computer->getIdentifier(), .disk = disk->getIdentifier(), .sector = mbr.loaderSector()};
+  const PartitionPtr partition = disk->findPartitionContaining(mbr.loaderSector());
+  return {.computer = computer->getIdentifier(),
+          .partition = partition ? partition->getIdentifier() : nullptr,
+          .disk = disk->getIdentifier(),
+          .sector = mbr.loaderSector()};
 }
 
-/// The disk of the computer that an operation made from one for which that is true. An archive's may be among these.
+/// The disk of the computer that an operation made from another one, with which the test passes. An archive's may be
+/// among these.
 template <class Test>
-DiskPtr findCopy(const RepairRun& run, Test isOriginal) {
-  return findFirst(run.computer->getDisks(), [&](const DiskPtr& disk) {
-    const DiskPtr original = findRelatedSnapshotDisk(run.context, disk);
-    return original && isOriginal(original);
+DiskPtr findCopy(const RepairRun& run, Test test) {
+  return findFirst(run.computer->getDisks(), [&](const DiskPtr& copy) {
+    const DiskPtr original = findRelatedSnapshotDisk(run.context, copy);
+    return original && test(original, copy);
   });
 }
 
-/// Whether the loader was started by the computer, or by the one that a disk of it was copied from.
+bool isStartedFrom(const ComputerPtr& computer, const DiskPtr& disk) {
+  try {
+    return samePartitionLocation(LoaderActivator::findBootDisk(computer, disk), disk);
+  } catch (const Error&) {
+    return false;
+  }
+}
+
+/// Whether the loader was started by the computer, or by the one that its first disk was copied from. Another disk's
+/// copy leaves alone what the computer starts by.
 bool belongsTo(const RepairRun& run, const LoaderActivation& loader) {
-  return computerHasIdentifier(run.computer, loader.computer) || findCopy(run, [&](const DiskPtr& original) {
-           return computerHasIdentifier(original->getComputer(), loader.computer);
+  return computerHasIdentifier(run.computer, loader.computer) ||
+         findCopy(run, [&](const DiskPtr& original, const DiskPtr& copy) {
+           return computerHasIdentifier(original->getComputer(), loader.computer) && isStartedFrom(run.computer, copy);
          });
 }
 
@@ -45,7 +61,10 @@ PartitionPtr findLoaderPartition(const RepairRun& run, const LoaderActivation& l
     return made.empty() ? nullptr : made.front();
   }
   DiskPtr disk = findDiskOnComputer(run.computer, loader.disk);
-  if (!disk) disk = findCopy(run, [&](const DiskPtr& original) { return diskHasIdentifier(original, loader.disk); });
+  const auto isLoaders = [&](const DiskPtr& original, const DiskPtr&) {
+    return diskHasIdentifier(original, loader.disk);
+  };
+  if (!disk) disk = findCopy(run, isLoaders);
   return disk ? disk->findPartitionContaining(loader.sector) : nullptr;
 }
 
@@ -55,9 +74,7 @@ std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& worksp
   std::vector<LoaderActivation> activations;
   for (const ComputerPtr& computer : all(workspace ? workspace->getComputers() : nullptr)) {
     try {
-      LoaderActivation record = readLoaderRecord(computer);
-      record.partition = findLoaderFile(computer).partition;
-      activations.push_back(std::move(record));
+      activations.push_back(readLoaderRecord(computer));
     } catch (const Error&) {  // most computers have none
     }
   }

@@ -13,7 +13,9 @@
 #include "boot/starting/loader_file.h"
 #include "boot/views/finders.h"
 #include "common/rounding.h"
+#include "engine/backup_support.h"
 #include "engine/marked_partitions.h"
+#include "engine/model/model.h"
 #include "support/machine.h"
 #include "support/temporary_folder.h"
 #include "support/volume.h"
@@ -210,6 +212,34 @@ TEST_P(MakerLoaderInGuest, FindsItsFilesByEachCopyOfTheMapsOfARedundantImage) {
     EXPECT_NE(places[0], places[1]);
   }
   expectGreeting();
+}
+
+TEST_P(MakerLoaderInGuest, StartsWhereItWasRestoredToAndLeavesOtherDisksAlone) {
+  install();
+  ASSERT_EQ(codesOf(activate()), "");
+  Backup backup;
+  backUp(disk.path(), backup);
+  DiskImage own(16 * mebibyte), copy(950 * mebibyte);
+  own.sfdisk("label: dos\n,4M\n");
+  const std::vector<std::byte> before = own.sector(0);
+  for (const bool isFirst : {false, true}) {
+    SCOPED_TRACE(isFirst);
+    const Recovery engine(own.path() + ":" + copy.path());
+    findDiskByNumber(isFirst ? 5 : 3)->detectedBios = {0x80, true};
+    findDiskByNumber(isFirst ? 3 : 5)->detectedBios = {0x81, true};
+    const std::uint64_t archived = openArchive(backup);
+    EXPECT_EQ(queueStep({{Do::selectDisk, 5}, {Do::copyDiskAndSignature, archived}}).describe(), u"");
+    const std::uint64_t restored = partitionAt(first, 5);
+    const Commands move = {{Do::selectHolderId, restored}, {Do::changePartitionKeepType, 0}, {Do::setStart, second}};
+    EXPECT_EQ(queueStep(move).describe(), u"");
+    lu_api_set(Do::prepareCommit, 1);
+    const kel::BootReport report = lu_api_bootRestore();
+    EXPECT_EQ(lastError().describe(), u"");
+    EXPECT_EQ(report.changes.size(), isFirst ? 1u : 0u);
+    EXPECT_THAT(RecoveryOutcome::lines(report.troubles), testing::IsEmpty());
+    EXPECT_TRUE(own.sector(0) == before) << "it starts another system";
+  }
+  EXPECT_THAT(startByBios(copy, "the end|missing"), HasSubstr(greeting));
 }
 
 INSTANTIATE_TEST_SUITE_P(, MakerLoaderInGuest,
