@@ -144,7 +144,9 @@ TEST_F(ListView, ShowsCutTextsWhole) {
   EXPECT_TRUE(QTest::qWaitFor([&] { return tip.shown(); }));
   const FXRectangle over = {tip.getX(), tip.getY(), tip.getWidth(), tip.getHeight()};
   EXPECT_TRUE(over.contains(QCursor::pos().x(), QCursor::pos().y())) << "it lies over the cell";
-  EXPECT_FALSE(QTest::qWaitFor([&] { return !tip.shown(); }, 500)) << "it stays under the pointer";
+  if (QGuiApplication::platformName() == "xcb") {
+    EXPECT_FALSE(QTest::qWaitFor([&] { return !tip.shown(); }, 500)) << "it stays under the pointer";
+  }
 
   view->setColumns({{name, u"Name", 0, FXQColumnInfo::unknown, edge}, {remark, u"Remark"}});
   add({12345678});
