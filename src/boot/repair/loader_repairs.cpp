@@ -12,19 +12,22 @@ namespace {
 
 using Common::Error;
 
-/// Of a loader whose partition is lost, only the record in the first disk's sector 0 is left. The files of an archive
-/// can't be read before it is restored.
+/// Of a loader whose partition is lost, only the record in the first disk's sector 0 is left.
 LoaderActivation readLoaderRecord(const ComputerPtr& computer) {
   const DiskPtr bootDisk = LoaderActivator::findBootDisk(computer);
   LoaderActivator::LoaderMbrRecord mbr(bootDisk);
   mbr.read();
   mbr.checkLoaderMbr(false);
   const DiskPtr disk = LoaderActivator::findDiskOfDrive(computer, bootDisk, mbr.biosDrive());
-  const PartitionPtr partition = disk->findPartitionContaining(mbr.loaderSector());
-  return {.computer = computer->getIdentifier(),
-          .partition = partition ? partition->getIdentifier() : nullptr,
-          .disk = disk->getIdentifier(),
-          .sector = mbr.loaderSector()};
+  return {.computer = computer->getIdentifier(), .disk = disk->getIdentifier(), .sector = mbr.loaderSector()};
+}
+
+/// Null when the loader's files aren't there: another partition may lie in the place of theirs.
+PartitionId findPartitionOfLoader(const ComputerPtr& computer, const LoaderActivation& record) {
+  if (!computer->isArchive()) return findLoaderFile(computer).partition;
+  // Its files can't be read before it is restored.
+  const PartitionPtr partition = findDiskOnComputer(computer, record.disk)->findPartitionContaining(record.sector);
+  return partition ? partition->getIdentifier() : nullptr;
 }
 
 /// The disk of the computer that an operation made from another one, with which the test passes. An archive's may be
@@ -74,7 +77,9 @@ std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& worksp
   std::vector<LoaderActivation> activations;
   for (const ComputerPtr& computer : all(workspace ? workspace->getComputers() : nullptr)) {
     try {
-      activations.push_back(readLoaderRecord(computer));
+      LoaderActivation record = readLoaderRecord(computer);
+      record.partition = findPartitionOfLoader(computer, record);
+      activations.push_back(std::move(record));
     } catch (const Error&) {  // most computers have none
     }
   }
