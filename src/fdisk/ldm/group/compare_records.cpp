@@ -41,10 +41,17 @@ bool mayHaveSameHalf(const Records& records, const Vblk& half, const Records& ot
   const auto* here = records.fieldsOf<PlexFields>(half.rid);
   const auto* now = here ? records.fieldsOf<VolumeFields>(here->Parent) : nullptr;
   const auto* then = others.fieldsOf<VolumeFields>(half.as<PlexFields>()->Parent);
+  if (hasSame(records, half, others)) return true;
   // The volume gets its number last. A half with a higher one was copied anew since.
   const bool wasResized =
       now && then && now->GUID == then->GUID && now->VolSize != then->VolSize && here->LogComId < now->LogComId;
-  return hasSame(records, half, others) || wasResized;
+  // So was one that was resized together with a half which is good in both: the disk of that one has told of it.
+  const auto isGood = [](const PlexFields& each) { return !(each.PlxFlags & PlexFields::waitsForCopy); };
+  const auto isGoodInBoth = [&](const Vblk* other) {
+    const auto* known = records.fieldsOf<PlexFields>(other->rid);
+    return known && known->Parent == here->Parent && isGood(*known) && isGood(*other->as<PlexFields>());
+  };
+  return wasResized && std::ranges::none_of(others.childrenOf(*others.parentOf(half)), isGoodInBoth);
 }
 
 const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece,
