@@ -250,12 +250,32 @@ class Comparison {
     }
   }
 
+  /// Whether another disk was used longer and calls this half old, of which the disk itself calls none old.
+  bool isOldByOthers(const Vblk& piece, const Vblk& volume) const {
+    const auto isOld = [&](const Vblk* each) { return own_.records.waitsForData(*each); };
+    return std::ranges::none_of(own_.records.piecesOf(volume), isOld) &&
+           std::ranges::any_of(databases_, [&](const Database* other) {
+             return other->vmdb.timestamp.value() > own_.vmdb.timestamp.value() &&
+                    hasSame(other->records, piece, own_.records) &&
+                    other->records.waitsForData(*other->records.findRecordByRid(piece.rid));
+           });
+  }
+
   void noteOutdatedHalves() {
     for (const Vblk* piece : own_.records.childrenOf(ownRecord_)) {
-      const Vblk* plex = own_.records.waitsForData(*piece) ? own_.records.parentOf(*piece) : nullptr;
+      const Vblk* plex = own_.records.parentOf(*piece);
       const Vblk* volume = plex ? own_.records.parentOf(*plex) : nullptr;
       const bool isMirror = volume && own_.records.childrenOf(*volume).size() > 1;
-      if (isMirror) past_.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
+      if (isMirror && (own_.records.waitsForData(*piece) || isOldByOthers(*piece, *volume)))
+        past_.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
+    }
+    for (const Vblk& volume : own_.records) {
+      const auto isOldElsewhere = [&](const Vblk* piece) {
+        return piece->as<SubdiskFields>()->DiskRID != ownRecord_.rid && own_.records.waitsForData(*piece);
+      };
+      if (hasMirrors(own_.records.volumeTypeOf(volume)) &&
+          std::ranges::any_of(own_.records.piecesOf(volume), isOldElsewhere))
+        past_.outdatedElsewhere.insert(volume.as<VolumeFields>()->GUID);
     }
   }
 

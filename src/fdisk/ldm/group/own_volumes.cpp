@@ -447,7 +447,14 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
     isOlder |= hasNewsOfOldHalf(disk, volume);
     isGoodThere |= isCrowded;
   }
-  if (isOlder && !isGoodThere) others.insert(missingDisk);
+  if (isOlder && !isGoodThere) {
+    others.insert(missingDisk);
+    // As members, they would forget that the half is old.
+    for (const LdmDisk& disk : group.disks) {
+      if (disk.diskType == LdmDiskType::Stalled && disk.past.outdatedElsewhere.contains(guid))
+        others.insert(disk.diskRid);
+    }
+  }
   if (others.empty()) return {};
   older.merge(others);
   return older;
