@@ -1915,7 +1915,22 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::create, 4, {1}, unit, LdmVolType::Simple},
                         {Act::create, 5, {3}, unit, LdmVolType::Simple}},
                        1,
-                       LdmVolumeState::Healthy}};
+                       LdmVolumeState::Healthy},
+                      {"AMirrorThatGrewBehindAnotherVolumeWithoutADiskThatCallsItsReactivatedHalfOld",
+                       4,
+                       {{Act::create, 1, {1, 2}, unit, LdmVolType::Mirrored},
+                        byOther({Act::create, 2, {1}, unit, LdmVolType::Simple}),
+                        {Act::take, 0, {2}},
+                        byOther({Act::write, 1}),
+                        {Act::putBack, 0, {2}},
+                        {Act::take, 0, {4}},
+                        {Act::reactivate, 1},
+                        {Act::grow, 1, {1, 2}, 2 * unit},
+                        {Act::putBack, 0, {4}},
+                        {Act::reactivate, 1}},
+                       1,
+                       LdmVolumeState::Healthy,
+                       true}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

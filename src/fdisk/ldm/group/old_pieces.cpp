@@ -287,7 +287,10 @@ class OldPieces {
     const bool isElsewhere =
         isMirror && !mayBeWrittenUnnoted(own_, volume) && mayBeWrittenElsewhere(group_, own_.records, volume);
     const bool hadOnlyOld = hasOnlyOldHalves(own_.records, volume);
-    std::set<std::uint64_t> doubted, newer;
+    std::set<std::uint64_t> doubted, newer, knownHalves;
+    for (const Vblk* piece : group_.records.piecesOf(known)) {
+      if (isMirror && findThere(*piece)) knownHalves.insert(piece->as<SubdiskFields>()->PlexRID);
+    }
     bool hasOld = false, hasGood = false, agrees = isMirror && !hadOnlyOld;
     for (const Vblk* piece : group_.records.piecesOf(known)) {
       const Vblk* there = findThere(*piece);
@@ -297,6 +300,8 @@ class OldPieces {
       const bool isDoubted =
           !isGood || (isElsewhere && group_.findDiskByRid(piece->as<SubdiskFields>()->DiskRID)->isUsable());
       const bool isNewer = !there && commitIdOf(*group_.records.parentOf(*piece)) > own_.vmdb.committedLogId.value();
+      // A half that has only grown since is as good as the rest of it.
+      if (isNewer && knownHalves.contains(piece->as<SubdiskFields>()->PlexRID)) continue;
       if (!isNewer) agrees &= isDoubted == isOldPiece(group_.records, *piece);
       if (isDoubted) (isNewer ? newer : doubted).insert(piece->rid);
     }
