@@ -14,7 +14,6 @@ namespace LoaderActivator {
 using Common::Error;
 using Fdisk::Format::MbrSector;
 
-constexpr std::uint16_t bootSignature = 0xAA55, recordLength = 14;
 constexpr std::uint8_t loaderIsGone = 2;
 
 template <class Read>
@@ -55,11 +54,9 @@ bool LoaderMbrRecord::isSumIntact() const {
 }
 
 void LoaderMbrRecord::checkLoaderMbr(bool acceptByFlag) const {
-  const bool isRecord = sector_.bootSignature.value() == bootSignature &&
-                        sector_.hiddenTypes.marker.value() == recordLength && isSumIntact();
   const bool saysGone = acceptByFlag && sector_.hiddenTypes.modes[0] & loaderIsGone;
   const bool leadsToLoader = loaderSector() != 0 && biosDrive() >= kel::firstBiosDisk;
-  if (!isRecord || !(saysGone || leadsToLoader)) throw activationError(ActivationError::foreignMbr);
+  if (!isThere() || !(saysGone || leadsToLoader)) throw activationError(ActivationError::foreignMbr);
 }
 
 static bool hasLoaderRecord(const kel::DiskPtr& disk) {

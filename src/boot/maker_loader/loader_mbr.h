@@ -19,6 +19,8 @@ class LoaderMbrRecord {
   /// Throws ActivationError::foreignMbr unless the record leads to a loader. By its flag it may also say that the
   /// loader is gone.
   void checkLoaderMbr(bool acceptByFlag) const;
+  /// Also of a record that leads nowhere any more. Without one, the program in the sector isn't the loader's.
+  bool isThere() const { return sector_.isSigned() && sector_.hiddenTypes.isValid(); }
 
   std::uint32_t loaderSector() const { return sector_.hiddenTypes.loaderSector.value(); }
   std::uint8_t biosDrive() const { return sector_.hiddenTypes.drive; }

@@ -1,5 +1,6 @@
 // The maker's own boot loader, which finds its files by their sectors.
 #include "boot/linux_files/hibernation.h"
+#include "boot/maker_loader/activation_errors.h"
 #include "boot/maker_loader/loader_mbr.h"
 #include "boot/repair/repairs.h"
 #include "boot/starting/loader_file.h"
@@ -71,6 +72,18 @@ PartitionPtr findLoaderPartition(const RepairRun& run, const LoaderActivation& l
   return disk ? disk->findPartitionContaining(loader.sector) : nullptr;
 }
 
+/// The partition may have got to a disk that starts something else, or nothing.
+Error activateAgain(const ComputerPtr& computer, const PartitionPtr& partition, const LoaderFileLocation& location) {
+  try {
+    LoaderActivator::LoaderMbrRecord mbr(LoaderActivator::findBootDisk(computer, partition->getDisk()));
+    mbr.read();
+    if (!mbr.isThere()) return LoaderActivator::activationError(LoaderActivator::ActivationError::foreignMbr);
+  } catch (const Error& error) {
+    return error;
+  }
+  return recoverLoaderActivation(computer, partition, location);
+}
+
 }  // namespace
 
 std::vector<LoaderActivation> recordLoaderActivations(const WorkspacePtr& workspace) {
@@ -95,7 +108,7 @@ void recoverMakerLoader(RepairRun& run) {
     if (!location.partition) continue;
     run.change(catalogueTexts[Text::computerAsSystem], Text::changedBootLoader, partition, [&]() -> Repair {
       if (const Error asleep = RestoreAnywhere::checkAwake(partition); asleep.failed()) return {asleep};
-      const Error error = recoverLoaderActivation(run.computer, partition, location);
+      const Error error = activateAgain(run.computer, partition, location);
       return changedUnless(error.ok() ? error : bootError(BootError::loaderNotActivated, error));
     });
   }

@@ -242,6 +242,25 @@ TEST_P(MakerLoaderInGuest, StartsWhereItWasRestoredToAndLeavesOtherDisksAlone) {
   EXPECT_THAT(startByBios(copy, "the end|missing"), HasSubstr(greeting));
 }
 
+TEST_P(MakerLoaderInGuest, IsReportedWhereItsPartitionHasGotToADiskWithoutItsProgram) {
+  install();
+  ASSERT_EQ(codesOf(activate()), "");
+  DiskImage other(950 * mebibyte);
+  other.sfdisk("label: gpt\n");
+  const std::vector<std::byte> before = other.sector(0);
+  const Recovery engine(disk.path() + ":" + other.path());
+  const Commands move = {{Do::selectHolderId, partitionAt(first, 3)},
+                         {Do::changePartitionKeepType, 0},
+                         {Do::setOperationDisk, 5},
+                         {Do::setStart, second}};
+  EXPECT_EQ(queueStep(move).describe(), u"");
+  const kel::BootReport report = lu_api_bootRestore();
+  EXPECT_EQ(lastError().describe(), u"");
+  EXPECT_THAT(RecoveryOutcome::lines(report.changes), testing::IsEmpty());
+  EXPECT_THAT(RecoveryOutcome::lines(report.troubles), testing::ElementsAre(HasSubstr("couldn't be activated again")));
+  EXPECT_TRUE(other.sector(0) == before);
+}
+
 INSTANTIATE_TEST_SUITE_P(, MakerLoaderInGuest,
                          testing::Values(HostFileSystem{"Fat32", "mkfs.fat -F 32 -s 8", "c"},
                                          HostFileSystem{"Ntfs", "mkntfs -qFQ -c 4096", "7"}),
