@@ -250,15 +250,21 @@ class Comparison {
     }
   }
 
-  /// Whether another disk was used longer and calls this half old, of which the disk itself calls none old.
-  bool isOldByOthers(const Vblk& piece, const Vblk& volume) const {
+  /// Whether another disk was used longer and calls this piece old, of a mirror of which the disk itself calls none
+  /// old. What has changed on the disk since then counts: the half was copied anew, or the user has kept it.
+  bool isOldByOthers(const Vblk& piece, const Vblk& half, const Vblk& volume) const {
+    const auto callsItOld = [&](const Database* other) {
+      const bool isLater = other->vmdb.timestamp.value() > own_.vmdb.timestamp.value();
+      const bool hasIt = isLater && hasSame(other->records, piece, own_.records);
+      const Vblk* there = hasIt ? other->records.findRecordByRid(piece.rid) : nullptr;
+      const Vblk* halfThere = there ? other->records.parentOf(*there) : nullptr;
+      const Vblk* volumeThere = halfThere ? other->records.parentOf(*halfThere) : nullptr;
+      return volumeThere && other->records.waitsForData(*there) &&
+             std::max(commitIdOf(*halfThere), commitIdOf(*volumeThere)) >=
+                 std::max(commitIdOf(half), commitIdOf(volume));
+    };
     const auto isOld = [&](const Vblk* each) { return own_.records.waitsForData(*each); };
-    return std::ranges::none_of(own_.records.piecesOf(volume), isOld) &&
-           std::ranges::any_of(databases_, [&](const Database* other) {
-             return other->vmdb.timestamp.value() > own_.vmdb.timestamp.value() &&
-                    hasSame(other->records, piece, own_.records) &&
-                    other->records.waitsForData(*other->records.findRecordByRid(piece.rid));
-           });
+    return std::ranges::any_of(databases_, callsItOld) && std::ranges::none_of(own_.records.piecesOf(volume), isOld);
   }
 
   void noteOutdatedHalves() {
@@ -266,7 +272,7 @@ class Comparison {
       const Vblk* plex = own_.records.parentOf(*piece);
       const Vblk* volume = plex ? own_.records.parentOf(*plex) : nullptr;
       const bool isMirror = volume && own_.records.childrenOf(*volume).size() > 1;
-      if (isMirror && (own_.records.waitsForData(*piece) || isOldByOthers(*piece, *volume)))
+      if (isMirror && (own_.records.waitsForData(*piece) || isOldByOthers(*piece, *plex, *volume)))
         past_.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
     }
     for (const Vblk& volume : own_.records) {
