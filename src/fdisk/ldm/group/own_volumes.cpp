@@ -62,6 +62,18 @@ bool hasNewsOfOldHalf(const LdmDisk& disk, const Vblk& volume) {
   return own != disk.past.outdatedVolumes.end() && own->second > commitIdOf(volume);
 }
 
+/// Whether the group has the volume only on missing disks, and this disk, which made it a mirror apart from them, calls
+/// what they have old.
+bool isOldOnMissingDisks(const LdmDiskGroup& group, const Vblk& known, const LdmDisk& disk, const Vblk& mirror) {
+  const auto isMissing = [&](const Vblk* piece) {
+    const LdmDisk* on = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+    return on && !on->isUsable();
+  };
+  const std::vector<const Vblk*> pieces = group.records.piecesOf(known);
+  return disk.past.outdatedElsewhere.contains(known.as<VolumeFields>()->GUID) && !group.isRedundant(known) &&
+         commitIdOf(known) < commitIdOf(mirror) && !pieces.empty() && std::ranges::all_of(pieces, isMissing);
+}
+
 /// Where a member had a column of a volume that it has deleted, somebody's partition may lie by now, and a forged one
 /// may lead into the database. On other disks, the place is what they have, or nobody can tell.
 bool isInRegionForVolumes(const LdmDisk& disk, const SubdiskFields& place) {
@@ -371,11 +383,15 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     // Each half of a mirror becomes a volume, and systems go on with the newer one. A mere part yields to a whole half.
     const Vblk* known = group.findVolumeByGuid(fields.GUID);
     const bool isKnownInPart = known && isRest(group, *known) && !ownVolumes.lacksData(plex);
-    const bool isKnownAsOlder = known && !disksOfFormerMirror(group, *known).empty();
+    const LdmDisk& first = *group.findDiskByRid(pieces.front()->as<SubdiskFields>()->DiskRID);
+    const bool isOldThere = known && isOldOnMissingDisks(group, *known, first, *ownVolumes.parentOf(plex));
+    const bool isKnownAsOlder = isOldThere || (known && !disksOfFormerMirror(group, *known).empty());
     const bool takesIdentity = (!known || isKnownInPart || isKnownAsOlder) && !isOlderHalf(group, ownVolumes, plex);
     if (takesIdentity && known) {
       const std::uint64_t part = known->rid;
-      group.records.fieldsOf<VolumeFields>(part)->GUID = makeRandomGuid();
+      // Once its disk is back, that must know it again.
+      const RecordGuid asHalf = isOldThere ? guidOfHalf(fields.GUID, plexesOf(group, part).front()) : makeRandomGuid();
+      group.records.fieldsOf<VolumeFields>(part)->GUID = group.findVolumeByGuid(asHalf) ? makeRandomGuid() : asHalf;
       stampRecord(group, part);
     }
     const std::uint64_t rid = addVolumeRecord(group, type, fields.VolSize, fields.PartType, fields.VolFlags);
