@@ -276,8 +276,13 @@ class Comparison {
         past_.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
     }
     for (const Vblk& volume : own_.records) {
+      // Of three halves, the group may have another than the old one.
       const auto isOldElsewhere = [&](const Vblk* piece) {
-        return piece->as<SubdiskFields>()->DiskRID != ownRecord_.rid && own_.records.waitsForData(*piece);
+        const auto& place = *piece->as<SubdiskFields>();
+        if (place.DiskRID == ownRecord_.rid || !own_.records.waitsForData(*piece)) return false;
+        const auto* of = own_.records.fieldsOf<DiskFields>(place.DiskRID);
+        const Vblk* disk = of ? group_.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+        return disk && findPiece(group_.records, *disk, own_.records, place);
       };
       if (hasMirrors(own_.records.volumeTypeOf(volume)) &&
           std::ranges::any_of(own_.records.piecesOf(volume), isOldElsewhere))
