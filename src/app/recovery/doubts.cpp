@@ -49,10 +49,7 @@ static void judge(FoundPartition& find, const Surroundings& around, const Overwr
   find.isNoFile = false;
   find.rivals.clear();
   if (const ForeignVolume* volume = foreignVolumeOver(around, find)) {
-    // One of a disk image in pieces ends with its host, and a swap file in it only seems to reach out of it.
-    const bool isSwapArea = find.details->fileSystem == resizer::FSType::linuxSwap;
-    if (!isSwapArea || !around.notes.guestPartitions.contains(volume->start))
-      noteReach(volume->start, volume->start + volume->length);
+    noteReach(volume->start, volume->start + volume->length);
     return set(Doubt::inForeignVolume, volume->kind);
   }
   if (find.hasLostFolders) return set(Doubt::lostFolders, {});
