@@ -467,7 +467,7 @@ TEST_F(TextLayout, FollowsTheDirectionOfScripts) {
 
 TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   text.readMarkup(
-      u"see <a href=\"http://x\">this <b>link</b></a> or <a href=two enabled=false>not</a> <link verb=three "
+      u"see <a href=\"http://x\">this <b>link</b></a> or <a href=two enabled=false tooltip=no>not</a> <link verb=three "
       u"tooltip=\"a tip\">that</link>\n<anchor id=end>the end</anchor>");
   text.layout(1000);
   ASSERT_EQ(text.document().links.size(), 3u);
@@ -477,6 +477,7 @@ TEST_F(TextLayout, FindsLinksAnchorsAndText) {
   EXPECT_EQ(text.linkAt(100, 10), 0);
   EXPECT_EQ(text.linkAt(35, 10), -1);
   EXPECT_EQ(text.linkAt(175, 10), -1) << "disabled";
+  EXPECT_EQ(text.tooltipAt(175, 10), u"");
   EXPECT_EQ(text.linkAt(215, 10), 2);
   EXPECT_EQ(text.linkAt(215, 30), -1);
   EXPECT_EQ(*text.linkBounds(0), (FXRectangle{40, 0, 90, 20}));

@@ -533,7 +533,7 @@ void Reader::openLink(const Tag& tag) {
   }
   attributes_.applyClass(tag, tag.get({u"class"}), style_, nullptr);
   attributes_.apply(tag.attributes, style_, nullptr);
-  if (const FXWString tip = tag.get({u"tooltip"}); !tip.empty()) setTooltip(tip);
+  if (const FXWString tip = tag.get({u"tooltip"}); link.enabled && !tip.empty()) setTooltip(tip);
   style_.link = static_cast<int>(out_.links.size());
   out_.links.push_back(std::move(link));
 }
