@@ -215,6 +215,7 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<div table=true cellspacing=0><div><div>a</div><div>b</div></div><div><div>ccc</div><div>d</div></div></div>",
        200, "0,0 a; 40,0 b; 0,26 ccc; 40,26 d"},
       {u"<div valign=bottom><div>a\nb</div><div>c</div></div>", 100, "0,0 a; 0,20 b; 10,20 c"},
+      {u"<p align=right>a<table cellspacing=0><tr><td>b</td></tr></table></p>", 100, "90,0 a; 0,20 b"},
       {u"<div width=10px align=right>a long</div>", 100, "30,0 a; 0,20 long"},  // never narrower than its words
   };
   for (const auto& expected : cases) {

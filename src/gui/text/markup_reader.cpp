@@ -470,7 +470,9 @@ void Reader::openParagraph(const Tag& tag) {
   Frame* frame = openFrame(tag, Frame::paragraph);
   if (!frame) return;
   frame->gap = {2, out_.frames[frame->parent].usualUnit()};
+  const std::uint32_t alignment = frame->alignment;
   attributes_.apply(tag.attributes, style_, frame);
+  frame->alignment = alignment;  // only the text is aligned, not the tables in it
 }
 
 void Reader::closePad(const Tag& tag) {
