@@ -239,9 +239,13 @@ static void noteNewSize(const LdmDiskGroup& group, const LdmDisk& disk, const Da
   const LdmVolType type = own.records.volumeTypeOf(volume);
   const std::size_t pieces = past.resizedVolumes.count(VblkKind::Subdisk) + own.records.piecesOf(volume).size();
   if (pieces > mostPieces || past.resizedVolumes.findVolumeByGuid(guid)) return;
-  // Of a former mirror, the group has removed the other half. One that was made apart from it may be newer.
+  // Of a former mirror, the group has removed the other half, or never had it. That one may be newer, and comes back
+  // with its own disk.
   const bool wasMirror = plexes.size() > 1 && group.volumeTypeOf(*known) == LdmVolType::Simple;
-  if (wasMirror && !past.mayBeNewest) plexes = {&plex};
+  const bool isHere = std::ranges::any_of(own.records.childrenOf(plex), [&](const Vblk* piece) {
+    return piece->as<SubdiskFields>()->DiskRID == own.ownDisk()->rid;
+  });
+  if (wasMirror && (isHere || !past.mayBeNewest)) plexes = {&plex};
   LdmDiskGroup alone;
   alone.records.add(volume);
   std::set<const LdmDisk*> disks;

@@ -15,7 +15,7 @@ bool isTaken(const Records& records, const SubdiskFields& place, const Records& 
 
 /// Keeps the records of volumes that have another size or place on the disk than the group knows, and lie on no others
 /// but such as were used together with it to the end, or have only old pieces. They have it as it is, for nobody has
-/// written it without them. In an image it may still be a mirror, of which the group has kept this half.
+/// written it without them. There it may be a mirror, of which the group has kept, or ever had, only this half.
 void noteNewSizes(const LdmDiskGroup& group, const LdmDisk& disk, const Database& own, DiskPast& past);
 /// The group learns how large they are by now, if all have room.
 void adoptNewSizes(LdmDiskGroup& group, const Records& resizedVolumes);
