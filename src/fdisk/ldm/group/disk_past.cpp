@@ -146,6 +146,19 @@ std::set<RecordGuid> volumesWithOtherRest(const LdmDiskGroup& group, const Datab
   }
   return found;
 }
+
+/// Whether these records have the volume elsewhere than the others, who had no later store with this piece's disk: it
+/// was a mirror by then, and this half was removed.
+bool haveRemoved(const Records& records, const Vblk& piece, const Records& others) {
+  const auto& place = *piece.as<SubdiskFields>();
+  const Vblk& volume = *others.parentOf(*others.parentOf(piece));
+  const Vblk* now = records.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+  const auto* disk = others.fieldsOf<DiskFields>(place.DiskRID);
+  const Vblk* there = disk ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+  return now && there && commitIdOf(*now) > commitIdOf(volume) && there->as<DiskFields>()->LogId >= disk->LogId &&
+         !findPiece(records, *there, others, place);
+}
+
 /// Compares a disk's own copy of the database with its group's.
 class Comparison {
  public:
@@ -250,11 +263,13 @@ class Comparison {
     }
   }
 
-  /// Whether another disk was used longer and calls this piece old, of a mirror of which the disk itself calls none
-  /// old. What has changed on the disk since then counts: the half was copied anew, or the user has kept it.
+  /// Whether another disk was used longer and calls this piece old, or knows that it was removed, of a mirror of which
+  /// the disk itself calls none old. What has changed on the disk since then counts: the half was copied anew, or the
+  /// user has kept it.
   bool isOldByOthers(const Vblk& piece, const Vblk& half, const Vblk& volume) const {
     const auto callsItOld = [&](const Database* other) {
       const bool isLater = other->vmdb.timestamp.value() > own_.vmdb.timestamp.value();
+      if (isLater && haveRemoved(other->records, piece, own_.records)) return true;
       const bool hasIt = isLater && hasSame(other->records, piece, own_.records);
       const Vblk* there = hasIt ? other->records.findRecordByRid(piece.rid) : nullptr;
       const Vblk* halfThere = there ? other->records.parentOf(*there) : nullptr;
@@ -284,9 +299,13 @@ class Comparison {
         const Vblk* disk = of ? group_.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
         return disk && findPiece(group_.records, *disk, own_.records, place);
       };
-      if (hasMirrors(own_.records.volumeTypeOf(volume)) &&
-          std::ranges::any_of(own_.records.piecesOf(volume), isOldElsewhere))
-        past_.outdatedElsewhere.insert(volume.as<VolumeFields>()->GUID);
+      const auto wasRemoved = [&](const Vblk* piece) { return haveRemoved(own_.records, *piece, group_.records); };
+      const auto* fields = volume.as<VolumeFields>();
+      const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
+      const bool isOld = hasMirrors(own_.records.volumeTypeOf(volume)) &&
+                         std::ranges::any_of(own_.records.piecesOf(volume), isOldElsewhere);
+      if (isOld || (known && std::ranges::all_of(group_.records.piecesOf(*known), wasRemoved)))
+        past_.outdatedElsewhere.insert(fields->GUID);
     }
   }
 
