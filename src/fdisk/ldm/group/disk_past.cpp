@@ -297,7 +297,9 @@ class Comparison {
         if (place.DiskRID == ownRecord_.rid || !own_.records.waitsForData(*piece)) return false;
         const auto* of = own_.records.fieldsOf<DiskFields>(place.DiskRID);
         const Vblk* disk = of ? group_.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
-        return disk && findPiece(group_.records, *disk, own_.records, place);
+        // The group may have gone on with it since.
+        return disk && of->LogId >= disk->as<DiskFields>()->LogId &&
+               findPiece(group_.records, *disk, own_.records, place);
       };
       const auto wasRemoved = [&](const Vblk* piece) { return haveRemoved(own_.records, *piece, group_.records); };
       const auto* fields = volume.as<VolumeFields>();
