@@ -95,7 +95,7 @@ TEST_F(HastyUser, ATableThatChangedBehindTheSummaryLeadsBackToTheChoice) {
   EXPECT_FALSE(sees("Back again"));
   press("OK");
   see("Will be restored, part1");
-  EXPECT_FALSE(sees("Will be restored, part0"));
+  EXPECT_TRUE(sees("Overlaps"));  // part0 does. No room in the table is missing
   pass({search, result});
   press("Proceed");
   see("Some of your partitions are back, but not all.");  // part0 lies under the new one

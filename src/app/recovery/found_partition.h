@@ -31,6 +31,8 @@ struct FoundPartition {
   bool isCertain() const { return doubt == Doubt::none; }
   /// Whether only the partition table keeps it off.
   bool lacksRoom() const { return lacksEntry && !lacksDisk; }
+  /// Whether that is so because another program has made a partition in its place since the search.
+  bool isUnderNewPartition() const { return lacksRoom() && isCertain() && rivals.empty() && !liesIn.empty(); }
   std::uint64_t volumeEnd() const { return start + volumeLength; }
   bool isSameVolume(const FoundPartition& other) const { return details->isSameVolume(*other.details); }
 

@@ -16,7 +16,7 @@ using List = FXQDeletedPartitionList;
 TextId stateTextOf(const FoundPartition& find) {
   using Doubt = FoundPartition::Doubt;
   if (find.state == FoundPartition::queued) return Text::findWillBeRestored;
-  if (find.doubt == Doubt::overlapsPartition) return Text::findOverlaps;
+  if (find.doubt == Doubt::overlapsPartition || find.isUnderNewPartition()) return Text::findOverlaps;
   if (find.lacksDisk) return Text::findOnUnpluggedDisk;
   if (find.lacksEntry) return Text::findWithoutEntry;
   if (find.doubt == Doubt::lostFolders) return Text::findLostFolders;

@@ -95,6 +95,7 @@ TextId reasonOf(const FoundPartition& find) {
       break;
   }
   if (find.state != FoundPartition::conflicting) return Text::reasonNotTicked;
+  if (find.isUnderNewPartition()) return Text::reasonOverlapsPartition;
   return find.lacksRoom() ? Text::reasonWithoutEntry : Text::reasonExcluded;
 }
 

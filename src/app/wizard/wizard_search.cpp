@@ -97,9 +97,23 @@ void WizardSearch::unlockDisks() {
   for (SearchRegion& region : regions) region.lock.reset();
 }
 
+/// Another program has made the partition since the search.
+static void nameInFindsUnder(const DiskPlace& place, const Common::WString& name, std::vector<FoundPartition>& finds) {
+  const holder* partition = findDiskByNumber(static_cast<std::uint32_t>(place.first))->holders.head;
+  while (partition && !(partition->isPartition() && partition->first == place.second)) partition = partition->link.next;
+  for (FoundPartition& find : finds) {
+    const bool isUnder = partition && find.disk == place.first && find.start < partition->first + partition->count &&
+                         partition->first < find.volumeEnd();
+    if (isUnder && find.isCertain() && find.rivals.empty()) find.liesIn = name;
+  }
+}
+
 void WizardSearch::queueOnly(const std::set<DiskPlace>& places) {
   unqueueChosenPartitions(finds);
-  namesBefore_ = readPartitionNames();  // a table may have been read anew
+  const PartitionNames before = std::exchange(namesBefore_, readPartitionNames());  // a table may have been read anew
+  for (const auto& [place, name] : namesBefore_) {
+    if (!before.contains(place)) nameInFindsUnder(place, name, finds);
+  }
   if (places.empty()) return;
   applyChosenPartitions(finds, [&](const FoundPartition& find) { return places.contains({find.disk, find.start}); });
 }
