@@ -241,24 +241,37 @@ bool undelete_class::isCopy(const FoundPartition& found) const {
   });
 }
 
+static resizer::ForeignNotes::Volume makeDynamicVolume(std::uint64_t start, std::uint64_t count) {
+  return {start, count, start, Common::toUtf8(catalogueTexts[Text::kindDynamicVolume])};
+}
+
 /// The first piece of a spanned or striped volume begins like all of it. As a partition it would lie over its
 /// neighbours.
 static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& found, resizer::ForeignNotes& notes) {
-  const auto note = [&](std::uint64_t count) {
-    notes.volumes.push_back({found.start, count, found.start, Common::toUtf8(catalogueTexts[Text::kindDynamicVolume])});
-  };
   const std::uint64_t slack = (1 << 20) / disk.sectorSize();  // a file system ends with its last whole cluster
   for (const Fdisk::Ldm::VolumePiece& piece : Fdisk::Ldm::findVolumePieces(disk)) {
     if (piece.start != found.start || piece.volumeSize - found.volumeLength > slack) continue;
-    note(std::min(piece.count, disk.lastSector() + 1 - piece.start));
+    notes.volumes.push_back(makeDynamicVolume(piece.start, std::min(piece.count, disk.lastSector() + 1 - piece.start)));
     return true;
   }
   const DiskLayout& asRead = disk.getLayout(layoutAsRead);
   const bool isRefuted = isGptRefuted(disk, layoutAsRead);
   const std::uint64_t end = isRefuted ? 0 : endOfRoomForDynamicVolume(asRead, found);
   if (end == 0 || found.volumeEnd() <= end) return false;
-  note(end - found.start);
+  notes.volumes.push_back(makeDynamicVolume(found.start, end - found.start));
   return true;
+}
+
+/// Nor does the rest of such a volume lie on a larger disk that this one was copied from.
+static void shortenToPieces(stddisk& disk, std::vector<resizer::ForeignNotes::Volume>& volumes) {
+  for (resizer::ForeignNotes::Volume& volume : volumes) {
+    if (volume.obstacle != resizer::ForeignNotes::Obstacle::diskEnd) continue;
+    for (const Fdisk::Ldm::VolumePiece& piece : Fdisk::Ldm::findVolumePieces(disk)) {
+      if (piece.start != volume.start || piece.volumeSize <= volume.length) continue;
+      volume = makeDynamicVolume(piece.start, std::min(piece.count, volume.length));
+      break;
+    }
+  }
 }
 
 void undelete_class::probe(Candidate candidate) {
@@ -302,6 +315,7 @@ void undelete_class::weigh(std::uint64_t number) {
   stddisk* disk = selectDisk(number);
   if (!disk) return;
   std::erase_if(foreignVolumes, [&](const ForeignVolume& volume) { return volume.disk == number; });
+  shortenToPieces(*disk, notes_[number].volumes);
   for (const ForeignVolume& volume : weighFinds(*disk, regions, notes_[number], finds)) {
     foreignVolumes.push_back(volume);
     if (volume.tellsLength) closeLook_.addStart(volume.start + volume.length);

@@ -1773,6 +1773,15 @@ const Case cases[] = {
       }},
      "31+20 dynamic Windows:1+30",
      "dos 1:31+20"},
+    {"APieceOfASpannedVolumeThatIsLargerThanTheDisk",
+     {shell("truncate -s 400M $disk"), at(1, 300, ext4), shell("truncate -s 200M $disk"), emptyTable, at(31, 20, ext4),
+      [](DiskImage& disk) {
+        using Fdisk::Ldm::PlexFields;
+        writeDynamicDatabase(disk, {{PlexFields::concatenated, 300 * MiB, MiB, 30 * MiB},
+                                    {PlexFields::concatenated, 20 * MiB, 31 * MiB, 20 * MiB}});
+      }},
+     "31+20 dynamic Windows:1+30",
+     "dos 1:31+20"},
 
     // Older and newer.
     {"AnXfsInTheFreeRoomOfAnOlderExt4",
