@@ -93,8 +93,8 @@ struct DiskPast {
   /// Mirrors of which it says itself that its own half is old, each with the last change of its record there. The only
   /// half that is left counts.
   std::map<RecordGuid, std::uint64_t> outdatedVolumes;
-  /// Mirrors of which it says that a half which the group has on another disk is old, or was removed.
-  std::set<RecordGuid> outdatedElsewhere;
+  /// Likewise, those of which it says that a half which the group has on another disk is old, or was removed.
+  std::map<RecordGuid, std::uint64_t> outdatedElsewhere;
   /// Disks of the group that it has volumes with, by its own database. Other halves of mirrors don't count.
   std::set<std::uint64_t> partners;
   /// The last store of each that it knows of, also of those with other halves of its mirrors.

@@ -1,6 +1,7 @@
 #include "fdisk/ldm/group/disk_past.h"
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "fdisk/ldm/group/compare_records.h"
@@ -274,9 +275,13 @@ class Comparison {
       const Vblk* there = hasIt ? other->records.findRecordByRid(piece.rid) : nullptr;
       const Vblk* halfThere = there ? other->records.parentOf(*there) : nullptr;
       const Vblk* volumeThere = halfThere ? other->records.parentOf(*halfThere) : nullptr;
-      return volumeThere && other->records.waitsForData(*there) &&
-             std::max(commitIdOf(*halfThere), commitIdOf(*volumeThere)) >=
-                 std::max(commitIdOf(half), commitIdOf(volume));
+      if (!volumeThere || !other->records.waitsForData(*there)) return false;
+      // See markHalvesOfMissingDisks (own_volumes).
+      const auto* diskThere = other->records.fieldsOf<DiskFields>(there->as<SubdiskFields>()->DiskRID);
+      const bool isOnly = volumeThere->as<VolumeFields>()->NumChild == 1;
+      const bool isMarked = isOnly && diskThere && diskThere->LogId + 1 == ownStore_;
+      return isMarked || std::max(commitIdOf(*halfThere), commitIdOf(*volumeThere)) >=
+                             std::max(commitIdOf(half), commitIdOf(volume));
     };
     const auto isOld = [&](const Vblk* each) { return own_.records.waitsForData(*each); };
     return std::ranges::any_of(databases_, callsItOld) && std::ranges::none_of(own_.records.piecesOf(volume), isOld);
@@ -291,24 +296,41 @@ class Comparison {
         past_.outdatedVolumes[volume->as<VolumeFields>()->GUID] = commitIdOf(*volume);
     }
     for (const Vblk& volume : own_.records) {
-      // Of three halves, the group may have another than the old one.
-      const auto isOldElsewhere = [&](const Vblk* piece) {
-        const auto& place = *piece->as<SubdiskFields>();
-        if (place.DiskRID == ownRecord_.rid || !own_.records.waitsForData(*piece)) return false;
-        const auto* of = own_.records.fieldsOf<DiskFields>(place.DiskRID);
-        const Vblk* disk = of ? group_.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
-        // The group may have gone on with it since.
-        return disk && of->LogId >= disk->as<DiskFields>()->LogId &&
-               findPiece(group_.records, *disk, own_.records, place);
-      };
-      const auto wasRemoved = [&](const Vblk* piece) { return haveRemoved(own_.records, *piece, group_.records); };
-      const auto* fields = volume.as<VolumeFields>();
-      const Vblk* known = fields ? group_.findVolumeByGuid(fields->GUID) : nullptr;
-      const bool isOld = hasMirrors(own_.records.volumeTypeOf(volume)) &&
-                         std::ranges::any_of(own_.records.piecesOf(volume), isOldElsewhere);
-      if (isOld || (known && std::ranges::all_of(group_.records.piecesOf(*known), wasRemoved)))
-        past_.outdatedElsewhere.insert(fields->GUID);
+      if (volume.kind() == VblkKind::Volume && (noteOldPieces(volume) || noteRemovedHalf(volume)))
+        past_.outdatedElsewhere[volume.as<VolumeFields>()->GUID] = commitIdOf(volume);
     }
+  }
+
+  /// Those that the group has on other disks. Answers whether there are any.
+  bool noteOldPieces(const Vblk& volume) {
+    // Of three halves, the group may have another than the old one.
+    const auto isOldElsewhere = [&](const Vblk* piece) {
+      const auto& place = *piece->as<SubdiskFields>();
+      if (place.DiskRID == ownRecord_.rid || !own_.records.waitsForData(*piece)) return false;
+      const auto* of = own_.records.fieldsOf<DiskFields>(place.DiskRID);
+      const Vblk* disk = of ? group_.records.findDiskByGuid(of->DiskGuid.text) : nullptr;
+      // The group may have gone on with it since.
+      return disk && of->LogId >= disk->as<DiskFields>()->LogId &&
+             findPiece(group_.records, *disk, own_.records, place);
+    };
+    std::vector<const Vblk*> old;
+    if (hasMirrors(own_.records.volumeTypeOf(volume)))
+      std::ranges::copy_if(own_.records.piecesOf(volume), std::back_inserter(old), isOldElsewhere);
+    past_.partnerStores.merge(partnersWith(old));
+    return !old.empty();
+  }
+
+  /// Whether what the group has of the volume was removed here.
+  bool noteRemovedHalf(const Vblk& volume) {
+    const Vblk* known = group_.findVolumeByGuid(volume.as<VolumeFields>()->GUID);
+    const auto wasRemoved = [&](const Vblk* piece) { return haveRemoved(own_.records, *piece, group_.records); };
+    if (!known || !std::ranges::all_of(group_.records.piecesOf(*known), wasRemoved)) return false;
+    for (const Vblk* piece : group_.records.piecesOf(*known)) {
+      const std::uint64_t rid = piece->as<SubdiskFields>()->DiskRID;
+      const Vblk* there = own_.records.findDiskByGuid(group_.records.fieldsOf<DiskFields>(rid)->DiskGuid.text);
+      past_.partnerStores.emplace(rid, there->as<DiskFields>()->LogId);
+    }
+    return true;
   }
 
   void noteLostPieces() {

@@ -33,6 +33,10 @@ bool isRest(const LdmDiskGroup& group, const Vblk& volume);
 /// What the group keeps as such volumes on a disk, which needn't know that yet.
 Places placesKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid);
 
+/// Once the disk is a member, only a mark in the group's records tells that it calls the half of a former mirror old
+/// whose disk is missing. That counts if the half's disk has had no later store.
+void markHalvesOfMissingDisks(LdmDiskGroup& group, const LdmDisk& disk);
+
 /// In place of a RID, which is never 0.
 constexpr std::uint64_t missingDisk = 0;
 /// The disks of a simple volume that was a mirror when they were last used, and those that bring another half of it,

@@ -218,6 +218,7 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   markOldPieces(group, diskRids);
   // Their own volumes come after that, for they are as old or as new as the disks say.
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
+  for (const std::uint64_t rid : diskRids) markHalvesOfMissingDisks(group, *group.findDiskByRid(rid));
   for (const std::uint64_t rid : diskRids) group.findDiskByRid(rid)->diskType = LdmDiskType::Dynamic;
   for (const std::uint64_t rid : diskRids)
     noteStoresOfPartners(group, std::exchange(group.findDiskByRid(rid)->past, {}));
