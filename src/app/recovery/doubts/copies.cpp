@@ -47,8 +47,9 @@ static bool isDisputed(const Surroundings& around, const FoundPartition& find) {
 }
 
 bool hasCopyElsewhere(const Surroundings& around, const FoundPartition& find) {
+  // A swap area that is a file there was one here, too, before its volume was moved.
   const auto isEqual = [&](const FoundPartition* other) {
-    return isCopyApart(find, *other) && !isDisputed(around, *other);
+    return isCopyApart(find, *other) && (isFileOfFind(around, *other) || !isDisputed(around, *other));
   };
   return std::ranges::any_of(around.finds, isEqual) && !isDisputed(around, find);
 }
