@@ -72,9 +72,10 @@ bool liesLikePartition(const Surroundings& around, const FoundPartition& find) {
     const bool holdsFiles = f.details->fileSystem != resizer::FSType::linuxSwap;
     return isSound(f) && f.doubt != FoundPartition::Doubt::overlapsPartition && (f.isCertain() || holdsFiles);
   };
-  return (isUsualStart(find.start, sectorSize) && !isLoneSwapArea(around, find)) ||
-         around.findAround(find.start, isHost) || isUsualStart(find.start - sectorsBehindMebibyte, sectorSize) ||
-         find.oldTable != 0 || hasNeighbourInFront(around, find) || std::ranges::any_of(around.finds, isSame) ||
-         around.notes.hybridPartitions.contains(find.start) || around.notes.typelessPartitions.contains(find.start) ||
+  const bool mayBePartition = isUsualStart(find.start, sectorSize) || std::ranges::any_of(around.finds, isSame);
+  return (mayBePartition && !isLoneSwapArea(around, find)) || around.findAround(find.start, isHost) ||
+         isUsualStart(find.start - sectorsBehindMebibyte, sectorSize) || find.oldTable != 0 ||
+         hasNeighbourInFront(around, find) || around.notes.hybridPartitions.contains(find.start) ||
+         around.notes.typelessPartitions.contains(find.start) ||
          std::ranges::any_of(around.oldEntries(), [&](const GptSlot& e) { return e.inUse && e.first == find.start; });
 }
