@@ -116,12 +116,18 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       return (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
              !isUsualStart(note.start, around.disk.sectorSize());
     };
+    // Once the find was no longer in use, it got no files.
+    const auto isFile = [&] {
+      const std::optional<bool> isKnown = isFileIn(around, find, note);
+      if (isKnown) return *isKnown && !isOutlivedBy(find, note.lastUse);
+      return !holdsFiles && !hasEntry && !reachesOutOfSwap(note);
+    };
     // It may take the last sectors of the partition, which the find's own volume leaves free. One that reaches farther
     // casts doubt on the find.
     if (note.isWrittenOver || note.start <= find.start || note.start >= find.volumeEnd() ||
         isInUseSince(find, note.lastUse) || (!hasEntry && liesLikeFile()) ||
         around.notes.guestPartitions.contains(note.start) || std::ranges::none_of(around.foreignVolumes, isIt) ||
-        isFileIn(around, find, note).value_or(!holdsFiles && !hasEntry && !reachesOutOfSwap(note))) {
+        isFile()) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);
