@@ -95,10 +95,19 @@ static bool isInDoubt(const Surroundings& around, const FoundPartition& host, co
   return host.doubt == FoundPartition::Doubt::inForeignVolume && host.isNoFile && !isInLastTable(around, find);
 }
 
-/// Whether the find was made when the host was no longer in use, which can't come back. A file in the host has no
-/// neighbours, nor does it lie across the host's end, or where that has none.
+/// Whether it comes back with a partition that isn't in doubt.
+static bool isInLvm(const Surroundings& around, const FoundPartition& find) {
+  return around.findAround(find.start, [&](const FoundPartition& lvm) {
+    return lvm.details->fileSystem == resizer::FSType::lvm && lvm.isCertain() &&
+           isLogicalVolume(around, find, lvm.start, lvm.volumeLength);
+  });
+}
+
+/// Whether the find was made when the host was no longer in use, which can't come back as a partition. A file in the
+/// host has no neighbours, nor does it lie across the host's end, or where that has none.
 static bool hasOutlived(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
-  const bool lacksItsPlace = host.doubt == FoundPartition::Doubt::overlapsPartition || isInDoubt(around, host, find);
+  const bool lacksItsPlace =
+      host.doubt == FoundPartition::Doubt::overlapsPartition || isInDoubt(around, host, find) || isInLvm(around, host);
   if (!lacksItsPlace || around.partitionAt(host.start) || !isYounger(around, host, find) ||
       hasFileAt(around.disk, host, find)) {
     return false;
