@@ -19,7 +19,9 @@ std::uint64_t sized_file::getSize() {
   return 0;
 }
 
-void raccess_file::unlockRange(std::uint64_t, std::uint64_t) {}
+void raccess_file::unlockRange(std::uint64_t, std::uint64_t) {
+  setFirstError(ErrorRecord::create(ErrorCode::fileNotSupported));
+}
 void raccess_file::rewind() { seek(0); }
 
 std::uint64_t raccess_file::getSize() {
@@ -55,5 +57,10 @@ void o_file::writeAll(const void* buffer, std::size_t size) {
   }
 }
 
-void ri_file::lockRangeShared(std::uint64_t, std::uint64_t, bool) {}
-void ro_file::lockRangeExclusive(std::uint64_t, std::uint64_t, bool) {}
+void ri_file::lockRangeShared(std::uint64_t, std::uint64_t, bool) {
+  setFirstError(ErrorRecord::create(ErrorCode::fileNotSupported));
+}
+
+void ro_file::lockRangeExclusive(std::uint64_t, std::uint64_t, bool) {
+  setFirstError(ErrorRecord::create(ErrorCode::fileNotSupported));
+}

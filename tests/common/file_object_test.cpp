@@ -37,6 +37,16 @@ TEST(MemoryFile, GrowsAndKeepsItsFirstError) {
   EXPECT_EQ(file->takeError().code(), ErrorCode::filePosition);
 }
 
+TEST(MemoryFile, NeverClaimsToHoldALock) {
+  const auto file = Common::MemoryFile::create();
+  file->lockRangeShared(0, 1, false);
+  EXPECT_EQ(file->takeError().code(), ErrorCode::fileNotSupported);
+  file->lockRangeExclusive(0, 1, false);
+  EXPECT_EQ(file->takeError().code(), ErrorCode::fileNotSupported);
+  file->unlockRange(0, 1);
+  EXPECT_EQ(file->takeError().code(), ErrorCode::fileNotSupported);
+}
+
 TEST(BufferFile, ReadsItsRangeOnly) {
   const auto file = makeBufferFile("abcdef", 3);
   char text[6];

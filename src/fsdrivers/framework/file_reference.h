@@ -22,10 +22,6 @@ class FileSystemDriver::FileReference final : public rio_file {
   std::uint64_t seekFromEnd(std::int64_t distance) override;
   void control(ControlRequest& request) override;
 
-  void lockRangeShared(std::uint64_t, std::uint64_t, bool) override { setFirstError(FileNotSupported()); }
-  void lockRangeExclusive(std::uint64_t, std::uint64_t, bool) override { setFirstError(FileNotSupported()); }
-  void unlockRange(std::uint64_t, std::uint64_t) override { setFirstError(FileNotSupported()); }
-
  private:
   template <class Work>
   void call(Work work) {
