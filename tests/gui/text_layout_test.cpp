@@ -836,6 +836,9 @@ TEST_F(TextLayout, SelectsWords) {
   text.selectAt(52, 10);
   text.extendSelectionTo(21, 30);
   EXPECT_EQ(Common::toUtf8(text.selectedText()), "his link or not that\nth");
+  text.clearSelection();
+  text.extendSelectionTo(21, 30);
+  EXPECT_EQ(Common::toUtf8(text.selectedText()), "see this link or not that\nth") << "from the start";
   text.selectAll();
   EXPECT_EQ(text.selectedText(), text.documentText());
 

@@ -156,7 +156,10 @@ class FXQTextLayout : public FXQVerbProcessor {
   void selectWordAt(int x, int y);
   void selectFrameAt(int x, int y);
   void selectAll();
-  void clearSelection() { select(0, 0); }
+  void clearSelection() {
+    selectionAnchor_ = 0;
+    select(0, 0);
+  }
   bool hasSelection() const { return selectionStart_ != selectionEnd_; }
   Common::WString selectedText() const { return rangeText(selectionStart_, selectionEnd_); }
   Common::WString documentText() const { return rangeText(0, static_cast<int>(document_.text.size())); }
