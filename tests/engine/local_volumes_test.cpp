@@ -117,4 +117,9 @@ TEST_F(LocalVolumes, ThatWereJustMadeAreWaitedFor) {
   EXPECT_EQ(volume.volume->getVolumeNumber(), 2u);
 }
 
+TEST_F(LocalVolumes, OfDisksThatTheSystemDoesNotHaveNeedNoWait) {
+  EXPECT_TRUE(disk->matchSystemVolume(partition()).ok());
+  EXPECT_TRUE(disk->initializeDrive(layoutMbr).ok());
+}
+
 }  // namespace

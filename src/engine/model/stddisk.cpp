@@ -79,9 +79,9 @@ Common::Error stddisk::rewritePartitionTable(bool direct) {
   return table ? table->write() : Common::Error();
 }
 
-Common::Error stddisk::initializeDrive(std::uint32_t) { return notSupported(); }
+Common::Error stddisk::initializeDrive(std::uint32_t) { return {}; }
 Common::Error stddisk::assignToDiskGroup(std::uint32_t, const Common::Guid&) { return notSupported(); }
-Common::Error stddisk::matchSystemVolume(holder&) { return notSupported(); }
+Common::Error stddisk::matchSystemVolume(holder&) { return {}; }
 Common::Error stddisk::lock(Common::WString&) { return {}; }
 Common::Error stddisk::unlock() { return {}; }
 

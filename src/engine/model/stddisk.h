@@ -173,10 +173,11 @@ class stddisk : public smart_op_disk {
   void resetHolders();
 
   [[nodiscard]] virtual Common::Error rewritePartitionTable(bool direct);
-  /// Has the system put an empty table on the disk, past the model. Styles that are no table leave it as it is.
+  /// Has the system put an empty table on the disk, past the model. Styles that are no table leave it as it is, as
+  /// do disks that only this program knows.
   [[nodiscard]] virtual Common::Error initializeDrive(std::uint32_t style);
   [[nodiscard]] virtual Common::Error assignToDiskGroup(std::uint32_t value, const Common::Guid& group);
-  /// Waits until the system shows the holder's volume.
+  /// Waits until the system shows the holder's volume, if it knows the disk.
   [[nodiscard]] virtual Common::Error matchSystemVolume(holder& volumeHolder);
   /// Against other programs. In: the name under which to lock. Out, after a refusal: who holds the disk.
   [[nodiscard]] virtual Common::Error lock(Common::WString& owner);
