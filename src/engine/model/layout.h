@@ -26,10 +26,7 @@ struct SavedLayout {
 };
 
 struct CreateRequest {
-  std::uint64_t reuseFirst = 0;  // the extent of a partition that was removed for this one
-  std::uint64_t reuseCount = 0;
   std::uint8_t letter = 0;
-  bool inPlace = false;
   std::uint8_t value102 = 0;
   bool primary = false;
   std::uint8_t mbrType = 0;

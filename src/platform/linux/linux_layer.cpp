@@ -3,14 +3,12 @@
 #include <fcntl.h>
 #include <linux/fs.h>
 #include <mntent.h>
-#include <sched.h>
 #include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
@@ -91,12 +89,6 @@ Windows::LayerNT& Windows::LayerNT::instance() {
 
 Windows::LayerNT::Replace::Replace(LayerNT& layer) : previous_(replacement.exchange(&layer)) {}
 Windows::LayerNT::Replace::~Replace() { replacement = previous_; }
-
-unsigned LinuxLayer::processorCount() {
-  cpu_set_t processors;
-  if (sched_getaffinity(0, sizeof processors, &processors) != 0) return 1;
-  return std::clamp(CPU_COUNT(&processors), 1, 64);
-}
 
 std::uint32_t LinuxLayer::GetDiskFreeSpaceExW(const char16_t* path, std::uint64_t& available, std::uint64_t& total,
                                               std::uint64_t& free) {

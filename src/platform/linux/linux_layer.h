@@ -11,7 +11,6 @@ class LinuxLayer : public Windows::LayerNT {
   explicit LinuxLayer(std::string folder = {}) : registry_(std::move(folder)) {}
 
   bool isNative() const override { return false; }
-  unsigned processorCount() override;
 
   std::uint32_t GetDiskFreeSpaceExW(const char16_t* path, std::uint64_t& available, std::uint64_t& total,
                                     std::uint64_t& free) override;

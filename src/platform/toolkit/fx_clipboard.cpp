@@ -55,19 +55,14 @@ bool FXWindow::acquire(DNDOrigin origin) {
   return true;
 }
 
-void FXWindow::release(DNDOrigin origin) {
-  FXWindow*& owner = getApp()->state_->clipboardOwner[static_cast<int>(origin)];
-  if (owner != this) return;
-  owner = nullptr;
-  QClipboard* clipboard = QGuiApplication::clipboard();
-  if (origin == DNDOrigin::clipboard || clipboard->supportsSelection()) clipboard->clear(modeOf(origin));
-}
-
 bool FXWindow::acquireClipboard(DragType) { return acquire(DNDOrigin::clipboard); }
-void FXWindow::releaseClipboard() { release(DNDOrigin::clipboard); }
-bool FXWindow::hasClipboard() const { return getApp() && getApp()->state_->clipboardOwner[0] == this; }
 bool FXWindow::acquireSelection(DragType) { return acquire(DNDOrigin::selection); }
-void FXWindow::releaseSelection() { release(DNDOrigin::selection); }
+void FXWindow::releaseSelection() {
+  if (!hasSelection()) return;
+  getApp()->state_->clipboardOwner[1] = nullptr;
+  QClipboard* clipboard = QGuiApplication::clipboard();
+  if (clipboard->supportsSelection()) clipboard->clear(QClipboard::Selection);
+}
 bool FXWindow::hasSelection() const { return getApp() && getApp()->state_->clipboardOwner[1] == this; }
 
 void FXWindow::setDNDText(DNDOrigin, Common::WStringView text) {

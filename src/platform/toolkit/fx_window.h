@@ -173,8 +173,6 @@ class FXWindow : public FXId {
   enum DragType : unsigned { stringType = 1 };
   enum class DNDOrigin { clipboard, selection };
   bool acquireClipboard(DragType type = stringType);
-  void releaseClipboard();
-  bool hasClipboard() const;
   bool acquireSelection(DragType type = stringType);
   void releaseSelection();
   bool hasSelection() const;
@@ -285,7 +283,6 @@ class FXWindow : public FXId {
   friend class FXWatch;
 
   bool acquire(DNDOrigin origin);
-  void release(DNDOrigin origin);
   void updatePass();
   void pointerOver(bool over);
   bool pressHotKey(FXEvent& event);

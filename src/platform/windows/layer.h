@@ -71,8 +71,6 @@ class LayerNT {
   /// Whether this is Windows itself.
   virtual bool isNative() const = 0;
   virtual SystemVersion systemVersion() const { return {}; }
-  /// Those that this process may use, 1 to 64.
-  virtual unsigned processorCount() = 0;
 
   /// In bytes, of the volume that holds the path.
   virtual std::uint32_t GetDiskFreeSpaceExW(const char16_t* path, std::uint64_t& available, std::uint64_t& total,
