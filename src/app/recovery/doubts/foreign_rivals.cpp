@@ -97,16 +97,8 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
     find.rivals.emplace_back(volume.start, volume.start + volume.length);
     find.liesIn = volume.kind;
   }
-  // That a file once lay there, as some only tell, proves nothing. What lies in an LVM is mostly a part of it, if it
-  // begins where such parts do.
+  // That a file once lay there, as some only tell, proves nothing. What lies in an LVM is mostly a part of it.
   const bool holdsFiles = resizer::IsDetailedType(find.details->fileSystem);
-  const auto liesOverLvm = [&](const ForeignNote& note) {
-    // A virtual machine may have an LVM of its own in such a part.
-    const auto hasItAsPart = [&](const FoundPartition& lvm) {
-      return lvm.details->fileSystem == resizer::FSType::lvm && beginsLikeLogicalVolume(around, note.start, lvm.start);
-    };
-    return find.details->fileSystem == resizer::FSType::lvm && !around.findAround(note.start, hasItAsPart);
-  };
   // Swapping would destroy an encrypted volume for good. A swap area that took its place would have a neighbour.
   const bool isLooseSwapArea =
       find.details->fileSystem == resizer::FSType::linuxSwap && !hasNeighbourBehind(around, find);
@@ -128,7 +120,7 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
     const auto isFile = [&] {
       const std::optional<bool> isKnown = isFileIn(around, find, note);
       if (isKnown) return *isKnown && !isOutlivedBy(find, note.lastUse);
-      return !holdsFiles && !hasEntry && !reachesOutOfSwap(note) && !liesOverLvm(note);
+      return !holdsFiles && !hasEntry && !reachesOutOfSwap(note);
     };
     // It may take the last sectors of the partition, which the find's own volume leaves free. One that reaches farther
     // casts doubt on the find.

@@ -9,13 +9,11 @@
 #include "engine/planning/placement.h"
 #include "resizer/fs_type.h"
 
-bool beginsLikeLogicalVolume(const Surroundings& around, std::uint64_t start, std::uint64_t lvmStart) {
-  return start > lvmStart && (start - lvmStart) % (4 * around.mebibyte) == around.mebibyte;
-}
-
+/// LVM divides what lies behind its first MiB into pieces of 4 MiB, unless told otherwise.
 static bool isLogicalVolume(const Surroundings& around, const FoundPartition& find, std::uint64_t lvmStart,
                             std::uint64_t lvmLength) {
-  return beginsLikeLogicalVolume(around, find.start, lvmStart) && find.volumeEnd() <= lvmStart + lvmLength;
+  return find.start > lvmStart && find.volumeEnd() <= lvmStart + lvmLength &&
+         (find.start - lvmStart) % (4 * around.mebibyte) == around.mebibyte;
 }
 
 bool isInHeadlessLvm(const Surroundings& around, const FoundPartition& find) {

@@ -23,9 +23,6 @@ bool isSwapFileIn(const Surroundings& around, const FoundPartition& host, const 
 /// of the host.
 bool isImageIn(const Surroundings& around, const FoundPartition& host, const FoundPartition& find);
 
-/// LVM divides what lies behind its first MiB into pieces of 4 MiB, unless told otherwise.
-bool beginsLikeLogicalVolume(const Surroundings& around, std::uint64_t start, std::uint64_t lvmStart);
-
 /// Whether the find lies in an LVM in front of all that the table has room for, or whose first sector has become an
 /// extended partition's table.
 bool isInHeadlessLvm(const Surroundings& around, const FoundPartition& find);
