@@ -47,11 +47,9 @@ static bool isDisputed(const Surroundings& around, const FoundPartition& find) {
 }
 
 bool hasCopyElsewhere(const Surroundings& around, const FoundPartition& find) {
+  // A swap area that is a file there was one here, too, before its volume was moved.
   const auto isEqual = [&](const FoundPartition* other) {
-    // An image of the find would be no newer. A swap area that is a file there was one here, too, before its volume was
-    // moved.
-    const bool mayBeImage = other->lastWrite <= find.lastWrite && !isFileOfFind(around, *other);
-    return isCopyApart(find, *other) && !(mayBeImage && isDisputed(around, *other));
+    return isCopyApart(find, *other) && (isFileOfFind(around, *other) || !isDisputed(around, *other));
   };
   return std::ranges::any_of(around.finds, isEqual) && !isDisputed(around, find);
 }
