@@ -1869,6 +1869,13 @@ const Case cases[] = {
      "dos",
      Sectors{},
      false},
+    {"AnXfsInADiskImageOfAnExt4ThatToldOfNoUseForLong",
+     {emptyTable, at(1, 199, oldExt4),
+      shell("yes | head -c 120M > $disk.f; printf '1M,100M\\n' | sfdisk -q $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "
+            "debugfs -w -R \"write $disk.f file\" \"$disk?offset=1048576\"; rm $disk.f"),
+      at(60, 40, xfs)},
+     "1+199 XFS:60+40",
+     "dos 1:1+199"},
     {"ABtrfsWhereAnOlderExt4HadAFile",
      {emptyTable, at(1, 199, ext4), fileAt(60, 20, MiB), at(60, 60, btrfs), at(130, 20, ext4)},
      "1+199 130+20 Btrfs:60+60",
