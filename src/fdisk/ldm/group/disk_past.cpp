@@ -276,10 +276,11 @@ class Comparison {
       const Vblk* halfThere = there ? other->records.parentOf(*there) : nullptr;
       const Vblk* volumeThere = halfThere ? other->records.parentOf(*halfThere) : nullptr;
       if (!volumeThere || !other->records.waitsForData(*there)) return false;
-      // See markHalvesOfMissingDisks (own_volumes).
+      // See markHalvesOfMissingDisks (own_volumes). noteStoresOfPartners (returned_disks) leaves one less than the last
+      // store of such a disk, or the number itself where only another system has changed the disk since.
       const auto* diskThere = other->records.fieldsOf<DiskFields>(there->as<SubdiskFields>()->DiskRID);
       const bool isOnly = volumeThere->as<VolumeFields>()->NumChild == 1;
-      const bool isMarked = isOnly && diskThere && diskThere->LogId + 1 == ownStore_;
+      const bool isMarked = isOnly && diskThere && (diskThere->LogId == ownStore_ || diskThere->LogId + 1 == ownStore_);
       return isMarked || std::max(commitIdOf(*halfThere), commitIdOf(*volumeThere)) >=
                              std::max(commitIdOf(half), commitIdOf(volume));
     };
