@@ -2169,7 +2169,25 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::putBack, 0, {1}},
                         {Act::create, 4, {1}, unit, LdmVolType::Simple}},
                        1,
-                       LdmVolumeState::Failed}};
+                       LdmVolumeState::Failed},
+                      // V1 has grown onto another disk since, so that it isn't simple any more.
+                      {"ANewVolumeOnTheDiskOfAnOldHalfThatComesBackAfterANewerOneHasGrown",
+                       4,
+                       {{Act::create, 1, {1}, unit, LdmVolType::Simple},
+                        {Act::take, 0, {4}},
+                        {Act::mirror, 1, {3}},
+                        {Act::take, 0, {1}},
+                        {Act::mirror, 1, {2}},
+                        {Act::swap},
+                        {Act::take, 0, {1}},
+                        {Act::create, 2, {4}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {2}},
+                        {Act::create, 3, {2}, unit, LdmVolType::Simple},
+                        {Act::grow, 1, {4}, 2 * unit},
+                        {Act::putBack, 0, {1}},
+                        {Act::create, 4, {1}, unit, LdmVolType::Simple}},
+                       4,
+                       LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

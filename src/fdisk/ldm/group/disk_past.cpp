@@ -135,6 +135,12 @@ std::set<RecordGuid> volumesWithOtherRest(const LdmDiskGroup& group, const Datab
     const auto* fields = volume.as<VolumeFields>();
     const Vblk* then = fields ? own.records.findVolumeByGuid(fields->GUID) : nullptr;
     if (!then || group.volumeTypeOf(volume) != LdmVolType::Spanned) continue;
+    // What was another half of a mirror is a volume of its own in the group.
+    const auto isHere = [&](const Vblk* piece) {
+      const auto* disk = group.records.fieldsOf<DiskFields>(piece->as<SubdiskFields>()->DiskRID);
+      return disk && disk->DiskGuid.text == own.privHead.diskGuid.text();
+    };
+    if (std::ranges::none_of(group.records.piecesOf(volume), isHere)) continue;
     const auto isReplaced = [&](const Vblk* piece) {
       const auto& place = *piece->as<SubdiskFields>();
       const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
