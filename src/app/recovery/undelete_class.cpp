@@ -264,13 +264,15 @@ static bool noteAsPieceOfDynamicVolume(stddisk& disk, const FoundPartition& foun
 
 /// Nor does the rest of such a volume lie on a larger disk that this one was copied from.
 static void shortenToPieces(stddisk& disk, std::vector<resizer::ForeignNotes::Volume>& volumes) {
+  using Fdisk::Ldm::VolumePiece;
+  const auto isCutOff = [](const auto& volume) { return volume.obstacle == resizer::ForeignNotes::Obstacle::diskEnd; };
+  if (std::ranges::none_of(volumes, isCutOff)) return;
+  const std::vector<VolumePiece> pieces = Fdisk::Ldm::findVolumePieces(disk);
   for (resizer::ForeignNotes::Volume& volume : volumes) {
-    if (volume.obstacle != resizer::ForeignNotes::Obstacle::diskEnd) continue;
-    for (const Fdisk::Ldm::VolumePiece& piece : Fdisk::Ldm::findVolumePieces(disk)) {
-      if (piece.start != volume.start || piece.volumeSize <= volume.length) continue;
-      volume = makeDynamicVolume(piece.start, std::min(piece.count, volume.length));
-      break;
-    }
+    const auto isPiece = [&](const VolumePiece& p) { return p.start == volume.start && p.volumeSize > volume.length; };
+    const auto piece = std::ranges::find_if(pieces, isPiece);
+    if (isCutOff(volume) && piece != pieces.end())
+      volume = makeDynamicVolume(piece->start, std::min(piece->count, volume.length));
   }
 }
 

@@ -1872,15 +1872,25 @@ const Case cases[] = {
      {emptyTable, bitLocker(110 * MiB, 60 * MiB, 1'400'000'000), at(1, 199, ntfs + " -p 2048 -H 255 -S 63")},
      "1+199 BitLocker:110+60",
      "dos 1:1+199"},
-    {"AnXfsThatBeganWhereAnOlderExt4HadADiskImage",
+    {"AnXfsInAGrowingDiskImageOfAnExt4ThatToldOfNoUseForLong",
      {emptyTable, at(1, 199, oldExt4),
-      shell("yes | head -c 120M > $disk.f; printf '1M,100M\\n' | sfdisk -q $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "
-            "debugfs -w -R \"write $disk.f file\" \"$disk?offset=1048576\"; rm $disk.f"),
-      at(60, 130, xfs)},
-     "1+199 XFS:60+130",
-     "dos",
-     Sectors{},
-     false},
+      shell("(printf 'QFI\\373'; yes | head -c 80M) > $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "
+            "debugfs -w -R \"write $disk.f file\" \"$disk?offset=1048576\"; rm $disk.f; truncate -s 100M $disk.x; " + xfs +
+            " $disk.x; dd if=$disk.x of=$disk bs=1M count=20 seek=60 conv=notrunc; rm $disk.x")},
+     "1+199 XFS:60+100",
+     "dos 1:1+199"},
+    {"ASwapPartitionWithItsImageInAFile",
+     {emptyTable, at(1, 60, ext4), fileAt(20, 16, MiB), at(61, 16, swap), copied(61 * MiB, 20 * MiB, 16 * MiB),
+      at(77, 100, ext4)},
+     "1+60 20+16(in find) 61+16 77+100",
+     "dos 1:1+60 2:61+16 3:77+100"},
+    {"AVolumeInAGrowingDiskImageInAVolumeOfAnLvm",
+     {emptyTable, lvmLabel(MiB, 198 * MiB), at(2, 120, oldExt4),
+      shell("(printf 'QFI\\373'; yes | head -c 80M) > $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "
+            "debugfs -w -R \"write $disk.f file\" \"$disk?offset=2097152\"; rm $disk.f; truncate -s 130M $disk.x; " + ntfs +
+            " -p 2048 -H 255 -S 63 $disk.x; dd if=$disk.x of=$disk bs=1M count=20 seek=60 conv=notrunc; rm $disk.x")},
+     "1+198 2+120(in find) 60+130(in find)",
+     "dos 1:1+198"},
     {"AnXfsInADiskImageOfAnExt4ThatToldOfNoUseForLong",
      {emptyTable, at(1, 199, oldExt4),
       shell("yes | head -c 120M > $disk.f; printf '1M,100M\\n' | sfdisk -q $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "

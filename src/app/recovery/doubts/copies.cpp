@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "app/recovery/doubts/foreign_volumes.h"
+#include "app/recovery/doubts/neighbours.h"
 #include "app/recovery/probe.h"
 #include "common/escape_markup.h"
 #include "engine/state/engine_state.h"
@@ -47,9 +48,10 @@ static bool isDisputed(const Surroundings& around, const FoundPartition& find) {
 }
 
 bool hasCopyElsewhere(const Surroundings& around, const FoundPartition& find) {
-  // A swap area that is a file there was one here, too, before its volume was moved.
+  // A swap area that is a file there was one here, too, before its volume was moved. Or somebody keeps an image of it.
+  const bool mayBeOldFile = !hasNeighbourInFront(around, find);
   const auto isEqual = [&](const FoundPartition* other) {
-    return isCopyApart(find, *other) && (isFileOfFind(around, *other) || !isDisputed(around, *other));
+    return isCopyApart(find, *other) && ((mayBeOldFile && isFileOfFind(around, *other)) || !isDisputed(around, *other));
   };
   return std::ranges::any_of(around.finds, isEqual) && !isDisputed(around, find);
 }

@@ -19,13 +19,6 @@ std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& h
   return file->isInDiskImage || (beginsThere && file->fileSize / around.disk.sectorSize() >= note.length);
 }
 
-/// Whether the file of the host that has its start is long enough for all of it.
-static bool fitsIntoFile(const Surroundings& around, const FoundPartition& host, const ForeignNote& note) {
-  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, note.start);
-  return file && file->offset < file->fileSize &&
-         (file->fileSize - file->offset) / around.disk.sectorSize() >= note.length;
-}
-
 /// Whether it, or one of its first files, was made after that. One that has lost a part of its own proves nothing: a
 /// foreign volume that was copied there was last used before.
 static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
@@ -123,18 +116,12 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       return (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
              !isUsualStart(note.start, around.disk.sectorSize());
     };
-    // Once the find was no longer in use, it got no files. But it may not have told of its use for long.
-    const auto isFile = [&] {
-      const std::optional<bool> isKnown = isFileIn(around, find, note);
-      if (isKnown) return *isKnown && (fitsIntoFile(around, find, note) || !isOutlivedBy(find, note.lastUse));
-      return !holdsFiles && !hasEntry && !reachesOutOfSwap(note);
-    };
     // It may take the last sectors of the partition, which the find's own volume leaves free. One that reaches farther
     // casts doubt on the find.
     if (note.isWrittenOver || note.start <= find.start || note.start >= find.volumeEnd() ||
         isInUseSince(find, note.lastUse) || (!hasEntry && liesLikeFile()) ||
         around.notes.guestPartitions.contains(note.start) || std::ranges::none_of(around.foreignVolumes, isIt) ||
-        isFile()) {
+        isFileIn(around, find, note).value_or(!holdsFiles && !hasEntry && !reachesOutOfSwap(note))) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);

@@ -95,19 +95,22 @@ static bool isInDoubt(const Surroundings& around, const FoundPartition& host, co
   return host.doubt == FoundPartition::Doubt::inForeignVolume && host.isNoFile && !isInLastTable(around, find);
 }
 
-/// Whether it comes back with a partition that isn't in doubt.
-static bool isInLvm(const Surroundings& around, const FoundPartition& find) {
-  return around.findAround(find.start, [&](const FoundPartition& lvm) {
+/// Whether the host comes back with a partition that isn't in doubt, and has the find in no disk image.
+static bool isInLvm(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
+  const auto hasHost = [&](const FoundPartition& lvm) {
     return lvm.details->fileSystem == resizer::FSType::lvm && lvm.isCertain() &&
-           isLogicalVolume(around, find, lvm.start, lvm.volumeLength);
-  });
+           isLogicalVolume(around, host, lvm.start, lvm.volumeLength);
+  };
+  if (!around.findAround(host.start, hasHost)) return false;
+  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
+  return !file || !file->isInDiskImage;
 }
 
 /// Whether the find was made when the host was no longer in use, which can't come back as a partition. A file in the
 /// host has no neighbours, nor does it lie across the host's end, or where that has none.
 static bool hasOutlived(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
-  const bool lacksItsPlace =
-      host.doubt == FoundPartition::Doubt::overlapsPartition || isInDoubt(around, host, find) || isInLvm(around, host);
+  const bool lacksItsPlace = host.doubt == FoundPartition::Doubt::overlapsPartition || isInDoubt(around, host, find) ||
+                             isInLvm(around, host, find);
   if (!lacksItsPlace || around.partitionAt(host.start) || !isYounger(around, host, find) ||
       hasFileAt(around.disk, host, find)) {
     return false;
