@@ -46,29 +46,21 @@ static bool isLoneSwapArea(const Surroundings& around, const FoundPartition& fin
   // Either may be the newer one: the user decides.
   if (std::ranges::any_of(around.finds, isOver)) return false;
   const SearchRegion* region = around.regionAt(find.start);
-  if (!region) return false;
   const std::uint64_t sectorSize = around.disk.sectorSize();
   const std::uint64_t slack = bytesPassedInSilence((around.disk.lastSector() + 1) * sectorSize) / sectorSize;
-  const auto isNear = [&](std::uint64_t start, std::uint64_t end, std::uint64_t between) {
-    return (end <= find.start && find.start - end <= between) ||
+  const auto isNear = [&](std::uint64_t start, std::uint64_t end) {
+    return (end <= find.start && find.start - end <= slack) ||
            (start + around.mebibyte >= find.volumeEnd() && start <= find.volumeEnd() + around.mebibyte);
   };
-  // A volume may leave a part of its partition free. A partition in use and a swap area tell where they end.
-  const bool isBehindPartition = std::ranges::any_of(around.partitions, [&](const holder* partition) {
-    const std::uint64_t end = partition->first + partition->count;
-    return end <= region->first && region->first - end <= around.mebibyte;
-  });
   // A swap file may lie beside a disk image as well.
-  const auto isFindNear = [&](const FoundPartition* f) {
-    const bool isSwapArea = f->details->fileSystem == resizer::FSType::linuxSwap;
-    return isNear(f->start, f->volumeEnd(), isSwapArea ? 2 * around.mebibyte : slack) && !around.isGuest(*f);
+  const auto isPartitionNear = [&](std::uint64_t start, std::uint64_t length) {
+    return isNear(start, start + length) && !around.isGuest(start, length);
   };
-  const auto isVolumeNear = [&](const ForeignVolume& other) {
-    const std::uint64_t end = other.start + other.length;
-    return isNear(other.start, end, slack) && !around.isGuest(other.start, other.length);
-  };
-  return !isNear(region->first + region->count, region->first, isBehindPartition ? 2 * around.mebibyte : slack) &&
-         std::ranges::none_of(around.finds, isFindNear) && std::ranges::none_of(around.foreignVolumes, isVolumeNear);
+  return region && !isNear(region->first + region->count, region->first) &&
+         std::ranges::none_of(around.finds,
+                              [&](const auto* f) { return isPartitionNear(f->start, f->volumeLength); }) &&
+         std::ranges::none_of(around.foreignVolumes,
+                              [&](const auto& other) { return isPartitionNear(other.start, other.length); });
 }
 
 bool liesLikePartition(const Surroundings& around, const FoundPartition& find) {
