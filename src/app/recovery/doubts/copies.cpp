@@ -49,7 +49,7 @@ static bool isDisputed(const Surroundings& around, const FoundPartition& find) {
 
 bool hasCopyElsewhere(const Surroundings& around, const FoundPartition& find) {
   // A swap area that is a file there was one here, too, before its volume was moved. Or somebody keeps an image of it.
-  const bool mayBeOldFile = !hasNeighbourInFront(around, find);
+  const bool mayBeOldFile = !hasNeighbourInFront(around, find) && !hasNeighbourBehind(around, find);
   const auto isEqual = [&](const FoundPartition* other) {
     return isCopyApart(find, *other) && ((mayBeOldFile && isFileOfFind(around, *other)) || !isDisputed(around, *other));
   };
