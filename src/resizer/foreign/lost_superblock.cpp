@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <array>
 #include <boost/endian/buffers.hpp>
-#include <charconv>
 #include <memory>
 #include <span>
 #include <string>
@@ -13,6 +12,7 @@
 #include "common/byte_view.h"
 #include "resizer/file_finder.h"
 #include "resizer/foreign/btrfs_use.h"
+#include "resizer/foreign/lvm_group.h"
 #include "resizer/foreign/read_sectors.h"
 #include "resizer/foreign/repaired_disk.h"
 #include "resizer/framework/entry.h"
@@ -87,62 +87,13 @@ std::optional<VolumeWithoutSuperblock> findBtrfs(Fdisk::SimpleDisk& disk) {
   return VolumeWithoutSuperblock{"btrfs", std::min(length, disk.lastSector() + 1), lastUse, {}};
 }
 
-/// What the text says that describes a group.
-struct LvmGroup {
-  struct Piece {
-    std::uint64_t first, count;  // in extents
-  };
-  std::uint64_t lastChange = 0;               // in seconds since 1970
-  std::uint64_t firstExtent = 0, extent = 0;  // in units of 512 bytes
-  std::vector<Piece> pieces;                  // of its volumes, on all its disks: none tells which of them it is
-
-  explicit LvmGroup(std::string_view text) {
-    std::uint64_t count = 0;
-    while (!text.empty()) {
-      const std::string_view line = text.substr(0, text.find('\n'));
-      text.remove_prefix(std::min(line.size() + 1, text.size()));
-      const auto read = [&](std::string_view name, std::uint64_t& number) {
-        const std::size_t place = line.starts_with(name) ? line.find_first_of("0123456789", name.size()) : line.npos;
-        return place != line.npos && std::from_chars(&line[place], line.data() + line.size(), number).ec == std::errc();
-      };
-      read("creation_time =", lastChange);  // the volumes tell theirs first
-      read("pe_start =", firstExtent);
-      read("extent_size =", extent);
-      read("extent_count =", count);
-      std::uint64_t first = 0;
-      if (line.starts_with("\"pv") && read(line.substr(0, line.find(',')), first)) pieces.push_back({first, count});
-    }
-  }
-
-  bool hasInUse(std::uint64_t place) const {
-    const std::uint64_t asked = (place - std::min(place, firstExtent)) / extent;
-    return std::ranges::any_of(pieces, [&](const Piece& p) { return p.first <= asked && asked - p.first < p.count; });
-  }
-};
-
 /// One that no volume was made in counts as none.
 std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
-  constexpr std::size_t magic = 4, ownPlace = 24, ownSize = 32, textPlace = 40, textSize = 48, firstText = 512;
-  constexpr std::uint64_t mostRead = 1 << 20, unit = 512;
-  const std::string header = readSectors(disk, blockSize, blockSize);
-  if (header.size() < blockSize || !std::string_view(header).substr(magic).starts_with(" LVM2 x[5A%r0N*>"))
-    return std::nullopt;
-  const Common::ByteView bytes = viewOf(header);
-  const std::uint64_t place = bytes.at<le64>(textPlace)->value(), size = bytes.at<le64>(textSize)->value();
-  const std::uint64_t room = std::min(bytes.at<le64>(ownSize)->value(), mostRead);
-  if (bytes.at<le64>(ownPlace)->value() != blockSize || place < firstText || place >= room || size > room)
-    return std::nullopt;
-  // Each change is written behind the one before. What doesn't fit in there goes on in front.
-  const std::string texts = readSectors(disk, blockSize, room);
-  if (texts.size() <= place) return std::nullopt;
-  std::string text = texts.substr(place, size);
-  text += texts.substr(firstText, size - text.size());
-  const auto group = std::make_shared<const LvmGroup>(text);
-  if (group->lastChange == 0 || group->extent == 0 || group->pieces.empty()) return std::nullopt;
-  const std::uint64_t units = disk.sectorSize() / unit;
-  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, group->lastChange, [=](std::uint64_t sector) {
-                                   return FilePlace::ofSector(group->hasInUse(sector * units));
-                                 }};
+  const auto read = readLvmGroup(disk, 0);
+  if (!read || read->pieces.empty()) return std::nullopt;
+  const auto group = std::make_shared<const LvmGroup>(*read);
+  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, group->lastChange,
+                                 [=](std::uint64_t sector) { return FilePlace::ofSector(group->hasInUse(sector)); }};
 }
 
 /// When the root folder was last used, with which the first leaf of the tree begins; 0 where that is lost.

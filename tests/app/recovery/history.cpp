@@ -92,6 +92,22 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count) {
   return [=](DiskImage& disk) { disk.setSector(first + 1, sector); };
 }
 
+Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange) {
+  const std::string text = "extent_size = 2048\npe_start = 2048\nextent_count = " + std::to_string(usedMiB) +
+                           "\n\"pv0\", " + std::to_string(freeMiB) + "\ncreation_time = " + std::to_string(lastChange) +
+                           "\n";
+  constexpr std::uint64_t place = 4096, room = 0xFF000, textPlace = 512;
+  std::vector<std::byte> sectors(1024);
+  std::memcpy(&sectors[4], " LVM2 x[5A%r0N*>\1", 17);
+  const std::uint64_t numbers[] = {place, room, textPlace, text.size()};
+  std::memcpy(&sectors[24], numbers, sizeof numbers);
+  std::memcpy(&sectors[textPlace], text.data(), text.size());
+  return [=](DiskImage& disk) {
+    disk.setSector(first + 8, std::span(sectors).first(512));
+    disk.setSector(first + 9, std::span(sectors).subspan(512));
+  };
+}
+
 Step bitLocker(std::uint64_t first, std::uint64_t count, std::uint64_t birth) {
   using namespace std::string_view_literals;
   std::vector<std::byte> sector(512);

@@ -39,6 +39,9 @@ Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count);
 Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, int daysUnused = 0);
 /// The label of an LVM's physical volume.
 Step lvmLabel(std::uint64_t first, std::uint64_t count);
+/// What its group had when it was last changed, which began in 2014: a volume of so many MiB, behind so many free ones.
+Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB,
+               std::uint64_t lastChange = 1400000000);
 /// The boot record of an encrypted Windows volume, and the block that tells its length if there is one. birth: in
 /// seconds since 1970.
 Step bitLocker(std::uint64_t first, std::uint64_t count = 0, std::uint64_t birth = 0);

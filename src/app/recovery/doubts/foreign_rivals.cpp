@@ -10,6 +10,7 @@
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
+#include "resizer/foreign/lvm_group.h"
 #include "resizer/fs_type.h"
 
 std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note) {
@@ -17,6 +18,14 @@ std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& h
   if (!file) return std::nullopt;
   const bool beginsThere = file->offset == 0 && file->fileSize != 0;
   return file->isInDiskImage || (beginsThere && file->fileSize / around.disk.sectorSize() >= note.length);
+}
+
+/// Whether the file of the host that has its start has room for all of it.
+static bool fitsIntoFile(const Surroundings& around, const FoundPartition& host, const ForeignNote& note) {
+  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, note.start);
+  return file &&
+         (file->isInGrowingImage ||
+          (file->offset < file->fileSize && (file->fileSize - file->offset) / around.disk.sectorSize() >= note.length));
 }
 
 /// Whether it, or one of its first files, was made after that. One that has lost a part of its own proves nothing: a
@@ -35,6 +44,20 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
     latest = std::max(latest, birth / 1000);
   }
   return latest != 0 && latest + resizer::RaidUse::day < lastUse;
+}
+
+/// Whether it isn't part of an LVM, by what that had when it was last changed, nor a file in one of its volumes.
+static bool cameAfterLvm(const Surroundings& around, const FoundPartition& lvm, const ForeignNote& note) {
+  if (lvm.details->fileSystem != resizer::FSType::lvm || note.start <= lvm.start || note.start >= lvm.volumeEnd())
+    return false;
+  const std::optional<resizer::LvmGroup> group = resizer::readLvmGroup(around.disk, lvm.start);
+  const std::uint64_t place = note.start - lvm.start;
+  if (!group || note.lastUse <= group->lastChange || group->mayBeginVolume(place)) return false;
+  const auto isOlder = [&](const FoundPartition& volume) {
+    return group->mayBeginVolume(volume.start - lvm.start) && isOutlivedBy(volume, note.lastUse) &&
+           isFileIn(around, volume, note) == false;
+  };
+  return !group->hasInUse(place) || around.findAround(note.start, isOlder);
 }
 
 /// Whether a volume that tells no length may lie over the find. One that has lost its keys doesn't, nor one that begins
@@ -112,16 +135,23 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       return v.start == note.start && (note.length == 0 || v.length == note.length);
     };
     const bool hasEntry = around.notes.typelessPartitions.contains(note.start);
+    const bool isLvmOlder = cameAfterLvm(around, find, note);
     const auto liesLikeFile = [&] {
-      return (!isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
+      return (!isLvmOlder && !isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
              !isUsualStart(note.start, around.disk.sectorSize());
+    };
+    // Once the find was no longer in use, it got no files. But it may not have told of its use for long.
+    const auto isFile = [&] {
+      const std::optional<bool> isKnown = isFileIn(around, find, note);
+      if (isKnown) return *isKnown && (fitsIntoFile(around, find, note) || !isOutlivedBy(find, note.lastUse));
+      return !holdsFiles && !hasEntry && !reachesOutOfSwap(note) && !isLvmOlder;
     };
     // It may take the last sectors of the partition, which the find's own volume leaves free. One that reaches farther
     // casts doubt on the find.
     if (note.isWrittenOver || note.start <= find.start || note.start >= find.volumeEnd() ||
         isInUseSince(find, note.lastUse) || (!hasEntry && liesLikeFile()) ||
         around.notes.guestPartitions.contains(note.start) || std::ranges::none_of(around.foreignVolumes, isIt) ||
-        isFileIn(around, find, note).value_or(!holdsFiles && !hasEntry && !reachesOutOfSwap(note))) {
+        isFile()) {
       continue;
     }
     find.rivals.emplace_back(note.start, end);
