@@ -317,13 +317,15 @@ class OldPieces {
     return doubted;
   }
 
+  /// A missing disk isn't taken for one: once it is back, nothing else would tell that it is old. If it was used after
+  /// all, the user chooses.
   bool mayBeUsedSince(std::uint64_t diskRid) {
     const auto [answer, isNew] = usedSince_.try_emplace(diskRid, true);
     const LdmDisk* disk = isNew ? group_.findDiskByRid(diskRid) : nullptr;
     const auto isAsLastUsed = [&](const Database* other) {
       return isOfDisk(*other, *disk) && hasLastStoreOf(own_, *other);
     };
-    if (disk) answer->second = std::ranges::none_of(others_, isAsLastUsed);
+    if (disk) answer->second = disk->isUsable() && std::ranges::none_of(others_, isAsLastUsed);
     return answer->second;
   }
 
