@@ -166,6 +166,9 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     const LdmVolType type = typeOf(changed, volumeRid);
     const bool isRedundant = hasMirrors(type) || hasParity(type);
+    const auto hasFailed = [&] {
+      return changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed;
+    };
     const auto isReadable = [&] {
       const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
       return isRedundant ? changed.hasSource(volume) : changed.GetVolumeState(volume) == LdmVolumeState::Healthy;
@@ -186,19 +189,21 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     // The disk may stay out for its other volumes. This one is read meanwhile.
     if (error.failed() && isTrusted && isReadable() && !(isRedundant && wasReadable)) return {};
     if (error.failed() && !isRedundant) {
+      // Where a newer half is missing, the stamp tells that the user keeps this one, even if its disk stays out.
+      const bool hadFailed = hasFailed();
+      stampRecord(changed, volumeRid);
+      const bool isKept = hadFailed && !hasFailed();
       // A newer half of it can't come back.
       const RecordGuid guid = changed.records.fieldsOf<VolumeFields>(volumeRid)->GUID;
       for (LdmDisk& disk : changed.disks) disk.formerLayouts.erase(guid);
       error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
+      if (error.failed() && isKept) return {};
     }
     if (error.failed() && waitsForOtherVolumes(changed, volumeRid)) {
       return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmOthersInDoubt]);
     }
     if (error.failed()) return lacksNewest ? refuse(error.code()) : error;
-    const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
-    const bool isThere =
-        isRedundant ? hasSource(changed, volumeRid) : changed.GetVolumeState(volume) != LdmVolumeState::Failed;
-    if (!isThere) return refuse(ErrorCode::ldmVolumeFailed);
+    if (isRedundant ? !hasSource(changed, volumeRid) : hasFailed()) return refuse(ErrorCode::ldmVolumeFailed);
     if (!isRedundant || lacksDisks) return {};
     makeVolumeActive(changed, volumeRid);
     return {};
