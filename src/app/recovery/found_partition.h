@@ -9,6 +9,7 @@
 #include "app/recovery/partition_item.h"
 #include "resizer/file_births.h"
 #include "resizer/file_finder.h"
+#include "resizer/foreign/lvm_group.h"
 
 struct FoundPartition {
   enum State : std::uint32_t {
@@ -71,6 +72,7 @@ struct FoundPartition {
   /// and nothing but the user's word tells which is right.
   std::vector<std::pair<std::uint64_t, std::uint64_t>> rivals;
   std::optional<resizer::FileBirths> fileBirths;
+  std::optional<resizer::LvmGroup> lvmGroup;           // of an LVM that belongs to one
   mutable std::shared_ptr<resizer::FileFinder> files;  // once somebody has asked for one
   std::uint64_t birth = 0;                             // of its volume, in seconds since 1970; 0: it tells none
   std::uint64_t lastWrite = 0;                         // to the volume, as far as it tells, in the same way

@@ -86,6 +86,7 @@ static FoundPartition makeFoundPartition(stddisk& disk, const SearchRegion& regi
   found.hasLostFolders = resizer::HasLostItsFolders(volume);
   found.isPartlyOverwritten = resizer::HasLostSpareSuperblocks(volume);
   found.fileBirths = resizer::FindFileBirths(volume);
+  if (volume.type == resizer::FSType::lvm) found.lvmGroup = resizer::readLvmGroup(disk, place);
   found.birth = resizer::FindBirth(volume).value_or(0);
   found.lastWrite = resizer::FindLastWrite(volume).value_or(0);
   if (const std::optional<OldTable> table = findOldTable(disk, place)) {

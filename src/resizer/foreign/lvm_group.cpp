@@ -15,7 +15,9 @@ namespace resizer {
 /// From the text that describes a group. Its units are of 512 bytes.
 static LvmGroup parseGroup(std::string_view text, std::uint32_t sectorSize) {
   LvmGroup group;
-  std::uint64_t count = 0;
+  const std::uint64_t units = sectorSize / 512;
+  std::vector<std::uint64_t> starts;  // of the room for volumes on each disk
+  std::uint64_t extent = 0, count = 0;
   while (!text.empty()) {
     const std::string_view line = text.substr(0, text.find('\n'));
     text.remove_prefix(std::min(line.size() + 1, text.size()));
@@ -24,15 +26,13 @@ static LvmGroup parseGroup(std::string_view text, std::uint32_t sectorSize) {
       return place != line.npos && std::from_chars(&line[place], line.data() + line.size(), number).ec == std::errc();
     };
     read("creation_time =", group.lastChange);  // the volumes tell theirs first
-    read("pe_start =", group.firstExtent);
-    read("extent_size =", group.extent);
+    read("extent_size =", extent);
     read("extent_count =", count);
-    std::uint64_t first = 0;
-    if (line.starts_with("\"pv") && read(line.substr(0, line.find(',')), first)) group.pieces.push_back({first, count});
+    std::uint64_t start = 0, disk = 0, first = 0;
+    if (read("pe_start =", start)) starts.push_back(start);
+    if (read("\"pv", disk) && read(line.substr(0, line.find(',')), first) && disk < starts.size())
+      group.pieces.push_back({(starts[disk] + first * extent) / units, count * extent / units});
   }
-  const std::uint64_t units = sectorSize / 512;
-  group.firstExtent /= units;
-  group.extent /= units;
   return group;
 }
 
@@ -55,16 +55,11 @@ std::optional<LvmGroup> readLvmGroup(Fdisk::SimpleDisk& disk, std::uint64_t firs
   std::string text = texts.substr(place, size);
   text += texts.substr(firstText, size - text.size());
   const LvmGroup group = parseGroup(text, disk.sectorSize());
-  return group.lastChange != 0 && group.extent != 0 ? std::optional(group) : std::nullopt;
+  return group.lastChange != 0 ? std::optional(group) : std::nullopt;
 }
 
 bool LvmGroup::hasInUse(std::uint64_t sector) const {
-  const std::uint64_t asked = (sector - std::min(sector, firstExtent)) / extent;
-  return std::ranges::any_of(pieces, [&](const Piece& p) { return p.first <= asked && asked - p.first < p.count; });
-}
-
-bool LvmGroup::mayBeginVolume(std::uint64_t sector) const {
-  return std::ranges::any_of(pieces, [&](const Piece& p) { return sector == firstExtent + p.first * extent; });
+  return std::ranges::any_of(pieces, [&](const Piece& p) { return p.first <= sector && sector - p.first < p.count; });
 }
 
 }  // namespace resizer

@@ -12,15 +12,12 @@ namespace resizer {
 /// In sectors, from the member's start.
 struct LvmGroup {
   struct Piece {
-    std::uint64_t first, count;  // in extents
+    std::uint64_t first, count;
   };
   std::uint64_t lastChange = 0;  // in seconds since 1970
-  std::uint64_t firstExtent = 0, extent = 0;
-  std::vector<Piece> pieces;  // of its volumes, on all its disks: none tells which of them it is
+  std::vector<Piece> pieces;     // of its volumes, on all its disks: none tells which of them it is
 
   bool hasInUse(std::uint64_t sector) const;
-  /// Whether a piece of a volume begins there, and so mostly the volume.
-  bool mayBeginVolume(std::uint64_t sector) const;
 };
 
 /// first: the member's first sector, which needn't be whole. Nothing for one that belongs to no group.

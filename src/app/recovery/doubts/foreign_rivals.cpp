@@ -10,7 +10,6 @@
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
-#include "resizer/foreign/lvm_group.h"
 #include "resizer/fs_type.h"
 
 std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& host, const ForeignNote& note) {
@@ -46,18 +45,10 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
   return latest != 0 && latest + resizer::RaidUse::day < lastUse;
 }
 
-/// Whether it isn't part of an LVM, by what that had when it was last changed, nor a file in one of its volumes.
-static bool cameAfterLvm(const Surroundings& around, const FoundPartition& lvm, const ForeignNote& note) {
-  if (lvm.details->fileSystem != resizer::FSType::lvm || note.start <= lvm.start || note.start >= lvm.volumeEnd())
-    return false;
-  const std::optional<resizer::LvmGroup> group = resizer::readLvmGroup(around.disk, lvm.start);
-  const std::uint64_t place = note.start - lvm.start;
-  if (!group || note.lastUse <= group->lastChange || group->mayBeginVolume(place)) return false;
-  const auto isOlder = [&](const FoundPartition& volume) {
-    return group->mayBeginVolume(volume.start - lvm.start) && isOutlivedBy(volume, note.lastUse) &&
-           isFileIn(around, volume, note) == false;
-  };
-  return !group->hasInUse(place) || around.findAround(note.start, isOlder);
+/// Whether it lies where an LVM had no volume when it was last changed, and was in use after that.
+static bool cameAfterLvm(const FoundPartition& find, const ForeignNote& note) {
+  return find.lvmGroup && note.start > find.start && !find.lvmGroup->hasInUse(note.start - find.start) &&
+         resizer::RaidUse{.last = find.lvmGroup->lastChange}.isOlderThan(note.lastUse);
 }
 
 /// Whether a volume that tells no length may lie over the find. One that has lost its keys doesn't, nor one that begins
@@ -135,7 +126,7 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       return v.start == note.start && (note.length == 0 || v.length == note.length);
     };
     const bool hasEntry = around.notes.typelessPartitions.contains(note.start);
-    const bool isLvmOlder = cameAfterLvm(around, find, note);
+    const bool isLvmOlder = cameAfterLvm(find, note);
     const auto liesLikeFile = [&] {
       return (!isLvmOlder && !isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
              !isUsualStart(note.start, around.disk.sectorSize());

@@ -42,7 +42,8 @@ bool isSwapFileIn(const Surroundings& around, const FoundPartition& host, const 
 }
 
 bool isImageIn(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
-  const resizer::RaidUse made{.last = find.birth}, used{.last = host.lastWrite};
+  const std::uint64_t latestBirth = find.lvmGroup ? find.lvmGroup->lastChange : find.birth;
+  const resizer::RaidUse made{.last = latestBirth}, used{.last = host.lastWrite};
   if (!host.isCertain() || !resizer::IsDetailedType(host.details->fileSystem) || !made.isOlderThan(host.lastWrite) ||
       used.isOlderThan(find.lastWrite)) {
     return false;
