@@ -284,8 +284,7 @@ class OldPieces {
 
   std::set<std::uint64_t> doubtedPiecesOf(const Vblk& volume, const Vblk& known) {
     const bool isMirror = !hasParity(group_.volumeTypeOf(known));
-    const bool isElsewhere =
-        isMirror && !mayBeWrittenUnnoted(own_, volume) && mayBeWrittenElsewhere(group_, own_.records, volume);
+    const bool isElsewhere = isMirror && mayBeWrittenElsewhere(group_, own_.records, volume);
     const bool hadOnlyOld = hasOnlyOldHalves(own_.records, volume);
     std::set<std::uint64_t> doubted, newer, knownHalves;
     for (const Vblk* piece : group_.records.piecesOf(known)) {
