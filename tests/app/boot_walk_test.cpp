@@ -70,10 +70,11 @@ TEST_F(WindowsRecoveryInGuest, AWipedDiskStartsOnceTheWizardIsThrough) {
 
 struct LinuxRecovery : Walk {
   /// The result page names the root as it will be.
-  void proceed(const DiskImage& disk, const std::string& root) {
+  void proceed(const DiskImage& disk, const std::string& root,
+               const std::string& summary = "starts from these partitions") {
     start("SALVADEX_DISKS=" + disk.path());
     pass({"Nothing is written to your disks", "How do you want to search?", "The search is finished", root + ", Ext4"});
-    see("starts from these partitions");
+    see(summary);
     press("Proceed");
   }
 };
@@ -132,7 +133,7 @@ TEST_F(LinuxRecovery, NamesWhatAReservedPartitionKeepsOffButNoSwapFile) {
   putSwapFile(disk, 2, 3);
   disk.wipeTables();
   disk.sfdisk(onlyReserved);
-  proceed(disk, "2");
+  proceed(disk, "2", "Not restored, and left as it is");
   see("Some of your partitions are back, but not all.");
   EXPECT_TRUE(sees("the empty reserved partition that Windows makes"));
   EXPECT_TRUE(sees("Debian may not start: Its EFI partition isn't restored"));

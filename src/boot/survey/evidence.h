@@ -68,6 +68,9 @@ class Evidence {
   /// A system that starts from one of the finds, unless it is known to be stopped.
   void addSystem(const Common::WString& name);
   const std::vector<Common::WString>& systems() const { return systems_; }
+  /// A Linux whose loader is gone, so that it isn't said to start. The user reads why after the commit.
+  void addWithoutLoader(const Common::WString& name) { withoutLoader_.push_back(name); }
+  const std::vector<Common::WString>& withoutLoader() const { return withoutLoader_; }
   /// While its disk is planned so: what the claims say of the table comes later.
   void addStoppedByGpt(StoppedSystem system) { stoppedByGpt_.push_back(std::move(system)); }
   const std::vector<StoppedSystem>& stoppedByGpt() const { return stoppedByGpt_; }
@@ -89,7 +92,7 @@ class Evidence {
   std::vector<PartitionPtr> finds_;
   std::vector<FormerEntry> entries_;  // of each find
   std::vector<Claim> claims_;
-  std::vector<Common::WString> systems_;
+  std::vector<Common::WString> systems_, withoutLoader_;
   std::vector<StoppedSystem> stoppedByGpt_;
   std::vector<Damage> damages_;
 };

@@ -49,8 +49,10 @@ void markActive(Evidence& evidence) {
 }
 
 void takeLostLoader(Evidence& evidence, const PartitionPtr& find) {
-  if (lacksBiosBootPartition(find) && hasLostLinuxLoader(evidence.computer(), find))
-    evidence.addStoppedByGpt({find->getDisk(), nameOfLinuxOn(find)});
+  if (!hasLostLinuxLoader(evidence.computer(), find)) return;
+  const Common::WString name = nameOfLinuxOn(find);
+  evidence.addWithoutLoader(name);
+  if (lacksBiosBootPartition(find)) evidence.addStoppedByGpt({find->getDisk(), name});
 }
 
 }  // namespace

@@ -97,6 +97,7 @@ Survey surveyQueuedPartitions() {
   showQueueAsItIs();
   Survey survey;
   std::vector<StoppedSystem> stopped;
+  std::vector<Common::WString> withoutLoader;
   for (const ComputerPtr& computer : all(makeEngineWorkspace()->getComputers())) {
     Evidence evidence(computer, findQueued(computer));
     if (evidence.finds().empty()) continue;
@@ -104,11 +105,14 @@ Survey surveyQueuedPartitions() {
     tellEngine(evidence);
     survey.systems.insert(survey.systems.end(), evidence.systems().begin(), evidence.systems().end());
     stopped.insert(stopped.end(), evidence.stoppedByGpt().begin(), evidence.stoppedByGpt().end());
+    withoutLoader.insert(withoutLoader.end(), evidence.withoutLoader().begin(), evidence.withoutLoader().end());
     survey.claims.insert(survey.claims.end(), evidence.claims().begin(), evidence.claims().end());
     survey.damages.insert(survey.damages.end(), evidence.damages().begin(), evidence.damages().end());
   }
   replayQueue();
   tellStopped(stopped, survey);
+  std::erase_if(survey.systems,
+                [&](const Common::WString& name) { return std::ranges::count(withoutLoader, name) != 0; });
   return survey;
 }
 

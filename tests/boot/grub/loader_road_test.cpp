@@ -207,7 +207,9 @@ TEST(LoaderRoad, AnErasedBootSectorOrImageIsATrouble) {
     disk.setSector(sector, std::vector<std::byte>(512));
     const std::string before = disk.digestOfGap();
 
-    expectTrouble(recover({&disk}), "Debian: Its boot loader was erased.");
+    const RecoveryOutcome outcome = recover({&disk});
+    EXPECT_THAT(outcome.systems, IsEmpty()) << "the summary promises that it starts";
+    expectTrouble(outcome, "Debian: Its boot loader was erased.");
     EXPECT_EQ(disk.digestOfGap(), before);
   }
 }

@@ -218,7 +218,7 @@ TEST(LinuxRoad, AnMbrComesBackThoughAnOlderGptHadItsPartitions) {
                       {"boot/grub/i386-pc/core.img", ""}});
     for (unsigned sector = 0; sector < 34; ++sector) disk.setSector(sector, std::vector<std::byte>(512));
     const RecoveryOutcome outcome = recover({&disk});
-    EXPECT_THAT(kind == "gpt" ? outcome.stoppedByGpt : outcome.systems, ElementsAre(u"Testix 1"));
+    EXPECT_EQ(outcome.stoppedByGpt, std::vector<Common::WString>(kind == "gpt", u"Testix 1"));
     EXPECT_EQ(outcome.diskWithEmptyGpt, u"");
     EXPECT_THAT(disk.table(), testing::HasSubstr("label: " + kind));
     EXPECT_EQ(disk.is(2).number, 2u);
