@@ -112,6 +112,11 @@ TEST_F(WizardPages, PromiseThatPartitionsStayOnlyWhereThereAreSome) {
     });
   };
   EXPECT_FALSE(promises());
+  disk_.sfdisk("2048,81920,83");
+  std::vector<std::byte> table = disk_.sector(0);
+  table[450] = {};  // the type of the first entry
+  disk_.setSector(0, table);
+  EXPECT_FALSE(promises()) << "the lost one still has its entry";
   disk_.sfdisk("126976,40960,6");
   EXPECT_TRUE(promises());
 }

@@ -118,6 +118,13 @@ void WizardSearch::queueOnly(const std::set<DiskPlace>& places) {
   applyChosenPartitions(finds, [&](const FoundPartition& find) { return places.contains({find.disk, find.start}); });
 }
 
+bool WizardSearch::hadPartitions() const {
+  const auto isFind = [&](const DiskPlace& place) {
+    return std::ranges::any_of(finds, [&](const auto& find) { return place == DiskPlace(find.disk, find.start); });
+  };
+  return !std::ranges::all_of(namesBefore_, isFind, &PartitionNames::value_type::first);
+}
+
 // What was ticked before the end is queued anew: what was met since may speak for another table.
 void WizardSearch::onFinished() {
   applyChosenPartitions(finds, [](const FoundPartition&) { return false; });

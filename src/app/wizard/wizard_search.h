@@ -87,7 +87,8 @@ class WizardSearch : public undelete_class, public std::enable_shared_from_this<
   SearchNews getNews();
   /// What the queue makes of the names of partitions that were there already.
   std::vector<Renaming> getRenamings() const { return findRenamings(namesBefore_); }
-  bool hadPartitions() const { return !namesBefore_.empty(); }
+  /// Besides those that were found: a lost one may still have an entry, without its type.
+  bool hadPartitions() const;
 
  private:
   WizardSearch(FXQuorvexApp& app, std::function<void(const SearchNews&)> tell) : app_(app), tell_(std::move(tell)) {}
