@@ -1,6 +1,7 @@
 // Bringing disks back that missed changes, and the volumes on them.
 #include "fdisk/ldm/group/edit.h"
 #include "fdisk/ldm/group/old_pieces.h"
+#include "fdisk/ldm/group/own_volumes.h"
 #include "texts/ldm_errors.h"
 
 namespace Fdisk::Ldm {
@@ -190,9 +191,10 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     if (error.failed() && isTrusted && isReadable() && !(isRedundant && wasReadable)) return {};
     if (error.failed() && !isRedundant) {
       // Where a newer half is missing, the stamp tells that the user keeps this one, even if its disk stays out.
-      const bool hadFailed = hasFailed();
-      stampRecord(changed, volumeRid);
-      const bool isKept = hadFailed && !hasFailed();
+      const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
+      const bool lacksNewer = disksOfFormerMirror(changed, volume).contains(missingDisk);
+      if (lacksNewer) stampRecord(changed, volumeRid);
+      const bool isKept = lacksNewer && !hasFailed();
       // A newer half of it can't come back.
       const RecordGuid guid = changed.records.fieldsOf<VolumeFields>(volumeRid)->GUID;
       for (LdmDisk& disk : changed.disks) disk.formerLayouts.erase(guid);
