@@ -2299,7 +2299,19 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::putBack, 0, {3}},
                         {Act::reactivate, 1}},
                        1,
-                       LdmVolumeState::Failed}};
+                       LdmVolumeState::Failed},
+                      {"AMirrorThatAnotherSystemUsedLastWhoseDisksComeBackOneByOne",
+                       3,
+                       {{Act::create, 1, {2, 3}, unit, LdmVolType::Mirrored},
+                        {Act::take, 0, {1}},
+                        byOther({Act::write, 1}),
+                        {Act::swap},
+                        byOther({Act::create, 2, {1}, unit, LdmVolType::Simple}),
+                        {Act::putBack, 0, {3}},
+                        {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {2}}},
+                       1,
+                       LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

@@ -172,6 +172,12 @@ bool mayBeWrittenElsewhere(const LdmDiskGroup& group, const Records& own, const 
   return lastWriteOf(own, volume, [&](const Vblk& piece) { return isAway(piece) && !isOldPiece(own, piece); }) != 0;
 }
 
+/// Whether these records lack a half that the others have of their mirror.
+bool hasUnknownHalf(const Records& records, const Records& others, const Vblk& volume) {
+  return std::ranges::any_of(others.childrenOf(volume),
+                             [&](const Vblk* half) { return !hasSame(records, *half, others); });
+}
+
 /// Finds what a disk's own database calls old where the group doesn't know it.
 class OldPieces {
  public:
@@ -284,7 +290,9 @@ class OldPieces {
 
   std::set<std::uint64_t> doubtedPiecesOf(const Vblk& volume, const Vblk& known) {
     const bool isMirror = !hasParity(group_.volumeTypeOf(known));
-    const bool isElsewhere = isMirror && mayBeWrittenElsewhere(group_, own_.records, volume);
+    // The group itself waits for halves that it knows. After another system's store, only others tell of a doubt.
+    const bool mayMissHalf = !mayBeWrittenUnnoted(own_, volume) || hasUnknownHalf(group_.records, own_.records, volume);
+    const bool isElsewhere = isMirror && mayMissHalf && mayBeWrittenElsewhere(group_, own_.records, volume);
     const bool hadOnlyOld = hasOnlyOldHalves(own_.records, volume);
     std::set<std::uint64_t> doubted, newer, knownHalves;
     for (const Vblk* piece : group_.records.piecesOf(known)) {
