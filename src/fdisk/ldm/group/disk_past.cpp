@@ -282,7 +282,7 @@ class Comparison {
       const Vblk* halfThere = there ? other->records.parentOf(*there) : nullptr;
       const Vblk* volumeThere = halfThere ? other->records.parentOf(*halfThere) : nullptr;
       if (!volumeThere || !other->records.waitsForData(*there)) return false;
-      // See markHalvesOfMissingDisks (own_volumes). noteStoresOfPartners (returned_disks) leaves one less than the last
+      // See markHalvesOutside (own_volumes). noteStoresOfPartners (returned_disks) leaves one less than the last
       // store of such a disk, or the number itself where only another system has changed the disk since.
       const auto* diskThere = other->records.fieldsOf<DiskFields>(there->as<SubdiskFields>()->DiskRID);
       const bool isOnly = volumeThere->as<VolumeFields>()->NumChild == 1;

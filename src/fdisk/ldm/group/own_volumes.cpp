@@ -62,17 +62,17 @@ bool hasNewsOfOldHalf(const LdmDisk& disk, const Vblk& volume) {
   return own != disk.past.outdatedVolumes.end() && own->second > commitIdOf(volume);
 }
 
-/// Whether the group has the volume only on missing disks, and this disk, which knows it as a mirror, calls what they
-/// have old.
-bool isOldOnMissingDisks(const LdmDiskGroup& group, const Vblk& known, const LdmDisk& disk) {
-  const auto isMissing = [&](const Vblk* piece) {
+/// Whether the group has the volume only on disks that are missing or stay out, and this disk, which knows it as a
+/// mirror, calls what they have old.
+bool isOldOutside(const LdmDiskGroup& group, const Vblk& known, const LdmDisk& disk) {
+  const auto isOutside = [&](const Vblk* piece) {
     const LdmDisk* on = group.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
-    return on && !on->isUsable();
+    return on && on->diskType != LdmDiskType::Dynamic;
   };
   const std::vector<const Vblk*> pieces = group.records.piecesOf(known);
   const auto mirror = disk.past.outdatedElsewhere.find(known.as<VolumeFields>()->GUID);
   return mirror != disk.past.outdatedElsewhere.end() && !group.isRedundant(known) &&
-         commitIdOf(known) < mirror->second && !pieces.empty() && std::ranges::all_of(pieces, isMissing);
+         commitIdOf(known) < mirror->second && !pieces.empty() && std::ranges::all_of(pieces, isOutside);
 }
 
 /// Where a member had a column of a volume that it has deleted, somebody's partition may lie by now, and a forged one
@@ -389,7 +389,7 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
     const Vblk* known = group.findVolumeByGuid(fields.GUID);
     const bool isKnownInPart = known && isRest(group, *known) && !ownVolumes.lacksData(plex);
     const LdmDisk& first = *group.findDiskByRid(pieces.front()->as<SubdiskFields>()->DiskRID);
-    const bool isOldThere = known && isOldOnMissingDisks(group, *known, first);
+    const bool isOldThere = known && isOldOutside(group, *known, first);
     const bool isKnownAsOlder = isOldThere || (known && !disksOfFormerMirror(group, *known).empty());
     const bool takesIdentity = (!known || isKnownInPart || isKnownAsOlder) && !isOlderHalf(group, ownVolumes, plex);
     if (takesIdentity && known) {
@@ -432,10 +432,10 @@ void adoptOwnVolumes(LdmDiskGroup& group, const Records& ownVolumes) {
   }
 }
 
-void markHalvesOfMissingDisks(LdmDiskGroup& group, const LdmDisk& disk) {
+void markHalvesOutside(LdmDiskGroup& group, const LdmDisk& disk) {
   for (const auto& [guid, change] : disk.past.outdatedElsewhere) {
     const Vblk* known = group.findVolumeByGuid(guid);
-    if (!known || !isOldOnMissingDisks(group, *known, disk)) continue;
+    if (!known || !isOldOutside(group, *known, disk)) continue;
     group.records.fieldsOf<PlexFields>(plexesOf(group, known->rid).front())->PlxFlags |= PlexFields::waitsForCopy;
   }
 }

@@ -34,8 +34,8 @@ bool isRest(const LdmDiskGroup& group, const Vblk& volume);
 Places placesKeptAsRest(const LdmDiskGroup& group, std::uint64_t diskRid);
 
 /// Once the disk is a member, only a mark in the group's records tells that it calls the half of a former mirror old
-/// whose disk is missing. That counts if the half's disk has had no later store.
-void markHalvesOfMissingDisks(LdmDiskGroup& group, const LdmDisk& disk);
+/// whose disk is missing or stays out. That counts if the half's disk has had no later store.
+void markHalvesOutside(LdmDiskGroup& group, const LdmDisk& disk);
 
 /// In place of a RID, which is never 0.
 constexpr std::uint64_t missingDisk = 0;

@@ -218,8 +218,9 @@ void makeDynamic(LdmDiskGroup& group, const std::set<std::uint64_t>& diskRids) {
   markOldPieces(group, diskRids);
   // Their own volumes come after that, for they are as old or as new as the disks say.
   for (const std::uint64_t rid : diskRids) adoptOwnVolumes(group, group.findDiskByRid(rid)->past.ownVolumes);
-  for (const std::uint64_t rid : diskRids) markHalvesOfMissingDisks(group, *group.findDiskByRid(rid));
   for (const std::uint64_t rid : diskRids) group.findDiskByRid(rid)->diskType = LdmDiskType::Dynamic;
+  // Now that these are back, only what is still outside gets a mark.
+  for (const std::uint64_t rid : diskRids) markHalvesOutside(group, *group.findDiskByRid(rid));
   for (const std::uint64_t rid : diskRids)
     noteStoresOfPartners(group, std::exchange(group.findDiskByRid(rid)->past, {}));
 }
