@@ -185,6 +185,14 @@ TEST_F(DiskListTest, TheEnginesPartitionsFollowItsPlace) {
   while (firstName() != nameOf(other) + "1") app.runOneEvent();
 }
 
+TEST(PartitionRows, SortByTheNumberOfTheirType) {
+  FXQPartitionItem ntfs, fat;
+  ntfs.type = 0x07;
+  fat.type = 0x0E;
+  const FXQPartitionListItem first(ntfs), second(fat);
+  EXPECT_LT(first.compare(second, FXQPartitionList::typeNumber), 0);
+}
+
 TEST(DiskListClasses, AreKnownByTheirNames) {
   const struct {
     const char *name, *base;

@@ -154,6 +154,8 @@ int FXQPartitionListItem::compare(const FXQListViewItem& other, std::uint32_t co
     case List::used:
     case List::usedShare:
       return order(one.usedSectors(), two.usedSectors());
+    case List::typeNumber:
+      return order(one.type, two.type);
     case List::number:
       return order(one.number, two.number);
     case List::place:
