@@ -161,6 +161,10 @@ TEST_F(TextView, KeysGoOnFromTheBlockUnderThePointer) {
   }
 
   pointAtThree();
+  key(Qt::Key_Return);
+  EXPECT_EQ(target.links.back(), "three");
+
+  pointAtThree();
   view->tabbedInto(false);
   key(Qt::Key_Return);
   EXPECT_EQ(target.links.back(), "one") << "the keys come in at the edge";

@@ -177,6 +177,9 @@ class FXQTextLayout : public FXQVerbProcessor {
   /// Where the keys go on: the link that has the focus or, without one, the link of the block that the pointer is on or
   /// that setHoverFrame() shows. -1 when there is neither.
   int currentLink() const;
+  /// The one that Enter follows: it has the focus or, without one, it is flat and its blocks are shown as under the
+  /// pointer. -1 when there is neither.
+  int chosenLink() const;
   /// Null when no link has the focus.
   const linkrecord* getFocusLink() const;
   /// The first block in the link that has the focus or, without one, in the link under the pointer, or the block that

@@ -482,7 +482,6 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
   if (const long result = FXScrollArea::onKeyPress(sender, selector, data); result || !self || !layout_ || !isEnabled())
     return result;
   const FXEvent& event = eventOf(data);
-  const int focused = layout_->focusedLink();
   const auto scrollBy = [this](int dx, int dy) {
     const int x = getXPosition(), y = getYPosition();
     setPosition(x + dx, y + dy);
@@ -502,10 +501,12 @@ long FXQTextView::onKeyPress(FXObject* sender, FXSelector selector, void* data) 
   };
   switch (event.code) {
     case KEY_Return:
-    case KEY_KP_Enter:
-      if (focused < 0) return 0;
-      followLink(focused);
+    case KEY_KP_Enter: {
+      const int link = layout_->chosenLink();
+      if (link < 0) return 0;
+      followLink(link);
       return 1;  // else a link that nobody takes would press the window's default button
+    }
     case KEY_Tab: {
       const bool back = event.state & SHIFTMASK;
       // Behind the last link the focus goes on.

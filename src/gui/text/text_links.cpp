@@ -186,6 +186,12 @@ int FXQTextLayout::nextFrameInDirection(int frame, Direction direction, int over
 
 int FXQTextLayout::currentLink() const { return focusedLink_ >= 0 ? focusedLink_ : linkBeginningWith(startFrame_); }
 
+int FXQTextLayout::chosenLink() const {
+  if (focusedLink_ >= 0 || hoverLink_ < 0) return focusedLink_;
+  const linkrecord& link = document_.links[hoverLink_];
+  return link.flat && link.hasFrames() ? hoverLink_ : -1;
+}
+
 const FXQTextFrame* FXQTextLayout::moveLinkFocus(FocusStep step) {
   if (step != lastFocused) {
     const int next = nextLink(currentLink(), step == nextInText ? 1 : -1);
