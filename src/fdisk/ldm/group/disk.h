@@ -71,6 +71,8 @@ struct DiskPast {
   std::set<RecordGuid> crowdedMirrors;
   /// Mirrors of which it says itself that its own half is old, and the group's good.
   std::set<RecordGuid> olderHalves;
+  /// Mirrors of which another disk has brought a half that it calls old. The group may have written that one since.
+  std::set<RecordGuid> rivalHalves;
   /// Volumes that have another size or place there, and lie on this disk alone, or on others with the same last store:
   /// likewise. The group knows them on the same disks.
   Records resizedVolumes;

@@ -301,7 +301,7 @@ LdmVolumeState LdmDiskGroup::GetVolumeState(const Vblk& volume) const {
   }
   if (whole == 0 || !disksOfFormerMirror(*this, volume).empty()) return LdmVolumeState::Failed;
   const bool isWritable = whole == plexes.size() && !mayBeMixed(volume) && !hasFormerLayout(*this, volume) &&
-                          (!isRedundant(volume) || hadSameStore(disksOf(volume))) &&
+                          !hasRivalHalf(*this, volume) && (!isRedundant(volume) || hadSameStore(disksOf(volume))) &&
                           std::ranges::none_of(disksOf(volume), &LdmDisk::mayBeInRaid);
   return isWritable ? LdmVolumeState::Healthy : LdmVolumeState::FailedRedundancy;
 }

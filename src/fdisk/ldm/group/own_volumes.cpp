@@ -43,15 +43,30 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
   });
 }
 
-/// Whether these records, of a disk that was used apart, call good what the group has of the volume.
+/// What these records, of a disk that was used apart, have of the group's piece. Null when they have nothing there.
+const Vblk* findThere(const LdmDiskGroup& group, const Records& own, const Vblk& piece) {
+  const auto& place = *piece.as<SubdiskFields>();
+  const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
+  const Vblk* diskThere = disk ? own.findDiskByGuid(disk->DiskGuid.text) : nullptr;
+  return diskThere ? findPiece(own, *diskThere, group.records, place) : nullptr;
+}
+
+/// Whether they call good what the group has of the volume.
 bool trustsKnown(const LdmDiskGroup& group, const Records& own, const RecordGuid& guid) {
   const Vblk* known = group.findVolumeByGuid(guid);
   return known && std::ranges::all_of(group.records.piecesOf(*known), [&](const Vblk* piece) {
-           const auto& place = *piece->as<SubdiskFields>();
-           const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
-           const Vblk* diskThere = disk ? own.findDiskByGuid(disk->DiskGuid.text) : nullptr;
-           const Vblk* there = diskThere ? findPiece(own, *diskThere, group.records, place) : nullptr;
+           const Vblk* there = findThere(group, own, *piece);
            return there && !own.waitsForData(*there);
+         });
+}
+
+/// Whether another disk has brought what the group has of the volume, and they call that old.
+bool isRivalOfKnown(const LdmDiskGroup& group, const Records& own, const VolumeFields& volume) {
+  const Vblk* known = group.findVolumeByGuid(volume.GUID);
+  return known && known->as<VolumeFields>()->Id != volume.Id &&
+         std::ranges::any_of(group.records.piecesOf(*known), [&](const Vblk* piece) {
+           const Vblk* there = findThere(group, own, *piece);
+           return there && own.waitsForData(*there);
          });
 }
 
@@ -136,6 +151,7 @@ void noteOwnPlex(const LdmDiskGroup& group, const Records& own, const Vblk& plex
   if (!hasRoom) past.crowdedVolumes.insert(guid);
   if (!hasRoom && own.childrenOf(*own.parentOf(plex)).size() > 1) past.crowdedMirrors.insert(guid);
   if (past.outdatedVolumes.contains(guid) && trustsKnown(group, own, guid)) past.olderHalves.insert(guid);
+  if (isRivalOfKnown(group, own, *own.parentOf(plex)->as<VolumeFields>())) past.rivalHalves.insert(guid);
   if (!isWhole) return;
   for (const Vblk& record : alone.records) past.ownVolumes.add(record);
 }
@@ -487,6 +503,14 @@ std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vbl
   if (others.empty()) return {};
   older.merge(others);
   return older;
+}
+
+bool hasRivalHalf(const LdmDiskGroup& group, const Vblk& volume) {
+  const auto& fields = *volume.as<VolumeFields>();
+  const bool wasChanged = fields.LogComId > fields.Id;
+  return !wasChanged && std::ranges::any_of(group.disks, [&](const LdmDisk& disk) {
+    return disk.past.rivalHalves.contains(fields.GUID);
+  });
 }
 
 }  // namespace Fdisk::Ldm

@@ -43,5 +43,8 @@ constexpr std::uint64_t missingDisk = 0;
 /// which is as new or newer. None unless both are there, and not up to date. If the disks that are there say that the
 /// good half is elsewhere, missingDisk is among them.
 std::set<std::uint64_t> disksOfFormerMirror(const LdmDiskGroup& group, const Vblk& volume);
+/// Whether a disk has brought the volume as one half of a mirror, and another that stays out has gone on with its other
+/// half. Nothing tells which was written last, as long as nobody has changed the volume here.
+bool hasRivalHalf(const LdmDiskGroup& group, const Vblk& volume);
 
 }  // namespace Fdisk::Ldm

@@ -206,6 +206,8 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     }
     if (error.failed()) return lacksNewest ? refuse(error.code()) : error;
     if (isRedundant ? !hasSource(changed, volumeRid) : hasFailed()) return refuse(ErrorCode::ldmVolumeFailed);
+    // The stamp tells that the user keeps this half.
+    if (hasRivalHalf(changed, *changed.records.findRecordByRid(volumeRid))) stampRecord(changed, volumeRid);
     if (!isRedundant || lacksDisks) return {};
     makeVolumeActive(changed, volumeRid);
     return {};
