@@ -2384,7 +2384,26 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::remove, 2},
                         {Act::remove, 1}},
                        3,
-                       LdmVolumeState::Healthy}};
+                       LdmVolumeState::Healthy},
+                      // V2, whose other disk is missing, keeps the newer half out.
+                      {"AnOldHalfOfAFormerMirrorWhoseNewerOneStaysOutBesideIt",
+                       5,
+                       {{Act::create, 1, {1}, unit, LdmVolType::Simple},
+                        {Act::create, 2, {3, 5}, 12 * unit, LdmVolType::Spanned},
+                        {Act::take, 0, {4}},
+                        {Act::mirror, 1, {3}},
+                        {Act::take, 0, {1}},
+                        {Act::write, 1},
+                        {Act::take, 0, {5}},
+                        {Act::swap},
+                        {Act::take, 0, {1}},
+                        {Act::take, 0, {5}},
+                        {Act::create, 3, {4}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {1}},
+                        {Act::putBack, 0, {3}},
+                        {Act::reactivate, 1}},
+                       1,
+                       LdmVolumeState::Failed}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

@@ -175,6 +175,9 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       return isRedundant ? changed.hasSource(volume) : changed.GetVolumeState(volume) == LdmVolumeState::Healthy;
     };
     const bool wasReadable = !trustsColumns && isReadable(), lacksNewest = isRedundant && !lacksDisks && !wasReadable;
+    const auto refuseForOthers = [] {
+      return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmOthersInDoubt]);
+    };
     const auto refuse = [&](std::uint32_t code) {
       // Where the group itself calls several columns old, it makes no difference which disks are there.
       if (!lacksNewest || lackColumns(changed.records, *changed.records.findRecordByRid(volumeRid)))
@@ -192,7 +195,13 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
     if (error.failed() && !isRedundant) {
       // Where a newer half is missing, the stamp tells that the user keeps this one, even if its disk stays out.
       const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
-      const bool lacksNewer = disksOfFormerMirror(changed, volume).contains(missingDisk);
+      const std::set<std::uint64_t> halves = disksOfFormerMirror(changed, volume);
+      const bool lacksNewer = halves.contains(missingDisk);
+      // With that one there, the old half would take its place for good.
+      const auto hasNoRoom = [&](const LdmDisk& disk) {
+        return halves.contains(disk.diskRid) && !disk.past.crowdedVolumes.empty();
+      };
+      if (!halves.empty() && !lacksNewer && std::ranges::none_of(changed.disks, hasNoRoom)) return refuseForOthers();
       if (lacksNewer) stampRecord(changed, volumeRid);
       const bool isKept = lacksNewer && !hasFailed();
       // A newer half of it can't come back.
@@ -201,9 +210,7 @@ Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
       error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
       if (error.failed() && isKept) return {};
     }
-    if (error.failed() && waitsForOtherVolumes(changed, volumeRid)) {
-      return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmOthersInDoubt]);
-    }
+    if (error.failed() && waitsForOtherVolumes(changed, volumeRid)) return refuseForOthers();
     if (error.failed()) return lacksNewest ? refuse(error.code()) : error;
     if (isRedundant ? !hasSource(changed, volumeRid) : hasFailed()) return refuse(ErrorCode::ldmVolumeFailed);
     // The stamp tells that the user keeps this half.
