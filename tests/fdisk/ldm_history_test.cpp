@@ -1202,6 +1202,19 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheDiskOfTheNewerOneLacksARecord) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsNoOldHalfWhereADiskThatAnotherSystemUsedApartLacksTheRecordsOfTheOthers) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const std::uint64_t records = disks.read().findDiskById(1)->heads.vblkAreaStart + 1;
+  keepOnly({1});
+  storeElsewhere(disks);
+  keepOnly({2, 3});
+  store(3);
+  disks.putBack(1);
+  disks.image(1).setSector(records, std::vector<std::byte>(sectorSize));
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
+}
+
 TEST_F(GroupWithAPast, IsReadWhereDisksThatWereUsedApartGaveTheNumberOfAPieceToAnotherRecord) {
   makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
