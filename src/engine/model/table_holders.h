@@ -61,7 +61,7 @@ class MbrTableHolder : public holder {
   void markChanged() {
     if (unwritten == Unwritten::nothing) unwritten = Unwritten::entries;
   }
-  /// Set while a partition goes from here into another table. With the power gone in between, it is in both.
+  /// Set while a partition goes from here into another table. With the power gone in between, it may be in both.
   bool isWrittenLast = false;
   /// Sets it in those that have changed so far, here and further down.
   void writeChangedOnesLast();

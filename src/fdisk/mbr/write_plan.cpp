@@ -410,7 +410,9 @@ bool movesBetweenTables(const Tables& before, const Tables& after) {
   });
   const std::vector<Partition> wanted = partitionsIn(after, Shown::data);
   return changed > 1 && std::ranges::any_of(placesLeft(before, after), [&](const Partition& old) {
-           return std::ranges::none_of(wanted, [&](const Partition& p) { return std::get<0>(p) == std::get<0>(old); });
+           const auto isThere = [&](const Partition& p) { return std::get<0>(p) == std::get<0>(old); };
+           const bool lostItsType = std::get<2>(old) == 0;  // and gets one where it is, maybe in another table
+           return lostItsType || std::ranges::none_of(wanted, isThere);
          });
 }
 

@@ -75,19 +75,33 @@ TEST(LogicalPartitionsOneByOne, AreAsBeforeOrAfterWhereverThePowerIsCut) {
   }
 }
 
-TEST(LogicalPartitionsOneByOne, KeepAnEntryOfTheMbrWithoutATypeUntilTheyHaveAnother) {
-  DiskImage disk(diskSectors);
-  build(disk, threeLogical);
-  // In the second entry of the MBR, which has an extended partition around it since.
-  build(disk, {table("label: dos\\n30M,60M,5\\n31M,9M\\n51M,9M"),
-               shell("printf '\\0\\110\\1\\0\\0\\110\\0\\0' | dd of=$disk bs=1 seek=470 conv=notrunc")});
-  for (int write = 1, isDone = false; !isDone; ++write) {
-    DiskImage cut(diskSectors);
-    cut.put(disk, 0);
-    setenv("SALVADEX_FAULTS", ("write " + std::to_string(write) + "- lost").c_str(), 1);
-    isDone = recover(cut, 41).empty();
-    setenv("SALVADEX_FAULTS", "", 1);
-    EXPECT_NE(std::ranges::count(listPartitions(cut), 41 * MiB, &ListedPartition::first), 0) << "write " << write;
+TEST(LogicalPartitionsOneByOne, AreListedOnceThoughTheMbrHasAnEntryOfThemThatLostItsType) {
+  const struct {
+    const char* script;
+    long mostTimes;  // wherever the power is cut
+  } cases[] = {
+      {"label: dos\\n30M,60M,5\\n31M,9M", 1},
+      {"label: dos\\n63487,81921,5\\n63488,18432", 2},  // leaves no sector for stand-in tables
+  };
+  const auto timesListed = [](const DiskImage& disk) {
+    return std::ranges::count(listPartitions(disk), 41 * MiB, &ListedPartition::first);
+  };
+  for (const auto& [script, mostTimes] : cases) {
+    SCOPED_TRACE(script);
+    DiskImage disk(diskSectors);
+    build(disk, threeLogical);
+    // In the second entry, which has an extended partition around it since.
+    build(disk,
+          {table(script), shell("printf '\\0\\110\\1\\0\\0\\110\\0\\0' | dd of=$disk bs=1 seek=470 conv=notrunc")});
+    for (int write = 1, isDone = false; !isDone; ++write) {
+      SCOPED_TRACE(write);
+      DiskImage cut(diskSectors);
+      cut.put(disk, 0);
+      setenv("SALVADEX_FAULTS", ("write " + std::to_string(write) + "- lost").c_str(), 1);
+      isDone = recover(cut, 41).empty();
+      setenv("SALVADEX_FAULTS", "", 1);
+      EXPECT_THAT(timesListed(cut), testing::AllOf(testing::Ge(1), testing::Le(mostTimes)));
+    }
   }
 }
 
