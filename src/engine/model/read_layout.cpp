@@ -139,6 +139,16 @@ DiskLayout readMbr(stddisk& disk, const MbrSector& sector) {
     entries[slot].table = std::make_unique<MbrTableHolder>(&disk, raw.start.value(), slot, layout.mbrTable.get());
     readLogicalPartitions(disk, *entries[slot].table, raw.count.value());
   }
+  // A power cut while a partition became a logical one may have left its old entry. That goes with the next change.
+  for (HolderEnumerator walk(disk, walkOnly, &layout); walk.next();) {
+    const holder& item = *walk.current();
+    const auto old = std::ranges::find_if(entries, [&](const MbrTableHolder::Entry& entry) {
+      return entry.lostItsType() && entry.raw.start.value() == item.first && entry.raw.count.value() == item.count;
+    });
+    if (!item.isPartition() || old == entries.end()) continue;
+    *old = {};
+    layout.mbrTable->markChanged();
+  }
   return layout;
 }
 

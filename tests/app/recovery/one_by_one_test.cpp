@@ -101,6 +101,8 @@ TEST(LogicalPartitionsOneByOne, AreListedOnceThoughTheMbrHasAnEntryOfThemThatLos
       isDone = recover(cut, 41).empty();
       setenv("SALVADEX_FAULTS", "", 1);
       EXPECT_THAT(timesListed(cut), testing::AllOf(testing::Ge(1), testing::Le(mostTimes)));
+      EXPECT_EQ(recover(cut, 41) + recover(cut, 51), "");
+      EXPECT_EQ(timesListed(cut), 1) << "after the next recovery";
     }
   }
 }
