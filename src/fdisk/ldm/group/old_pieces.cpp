@@ -89,6 +89,29 @@ bool haveCopyOfOldHalf(const Records& records, const Database& other, const Vblk
          });
 }
 
+/// Disks of the volume that took part in the others' last store only as copies, by their RIDs there: who knows of that
+/// store knows that the volume's other disks were there. The disk itself has come to a higher number without it.
+std::set<std::uint64_t> disksReplacedByCopies(const Records& records, const Records& others, const Vblk& volume) {
+  std::set<std::uint64_t> unheard, replaced;  // the former are stores
+  const auto forEachDisk = [&](auto&& work) {
+    for (const Vblk* piece : others.piecesOf(volume)) {
+      const std::uint64_t rid = piece->as<SubdiskFields>()->DiskRID;
+      const auto* then = others.fieldsOf<DiskFields>(rid);
+      const Vblk* now = then ? records.findDiskByGuid(then->DiskGuid.text) : nullptr;
+      if (now) work(rid, then->LogId, now->as<DiskFields>()->LogId);
+    }
+  };
+  // One less stands where a disk stays out, or another has told of it (see namesLastStore in disk_past), one more for a
+  // doubt (numberOfDoubt in store_marks), and 0 where it was cleared.
+  forEachDisk([&](std::uint64_t, std::uint64_t then, std::uint64_t now) {
+    if (now != 0 && now + 1 < then) unheard.insert(then);
+  });
+  forEachDisk([&](std::uint64_t rid, std::uint64_t then, std::uint64_t now) {
+    if (now > then + 1 && unheard.contains(then)) replaced.insert(rid);
+  });
+  return replaced;
+}
+
 /// Whether these records have all that the other database says of its volume: a disk that has learnt of the last write
 /// there took part in a later store here. Of a volume that a disk has brought, only those know that have a piece of it.
 bool haveHeardOf(const Records& records, const Database& other, const Vblk& volume) {
@@ -105,10 +128,12 @@ bool haveHeardOf(const Records& records, const Database& other, const Vblk& volu
     });
   };
   const std::uint64_t store = std::max(lastWriteBy(other, volume), firstStoreWithOld(records, other, volume));
+  const std::set<std::uint64_t> replaced = disksReplacedByCopies(records, other.records, volume);
   return std::ranges::any_of(other.records, [&](const Vblk& then) {
     const auto* disk = then.as<DiskFields>();
     const Vblk* now = disk && disk->LogId >= store ? records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
-    return now && now->as<DiskFields>()->LogId >= disk->LogId && (!wasBrought || hasGoodPiece(*now, then));
+    return now && now->as<DiskFields>()->LogId >= disk->LogId && !replaced.contains(then.rid) &&
+           (!wasBrought || hasGoodPiece(*now, then));
   });
 }
 
