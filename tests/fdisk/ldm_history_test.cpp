@@ -773,7 +773,7 @@ TEST_F(GroupWithAPast, TellsADiskThatWasAwayWhatItGets) {
 
 TEST_F(GroupWithAPast, KnowsADiskThatWasOnlyAwaySinceAnotherOneCameBackForANewVolume) {
   makeGroup(3);
-  for (int i = 0; i < 8; ++i) {  // the numbers of stores have gaps by chance
+  for (int i = 0; i < 8; ++i) {  // however many stores there were
     SCOPED_TRACE(i);
     const Volume deleted = make(LdmVolType::Simple, 100, {3});
     disks.take(2);
@@ -1292,7 +1292,7 @@ TEST_F(GroupWithAPast, ReadsNoHalfOfACopyThatWasUsedApartWhereTheDiskItselfWasTh
 }
 
 TEST_F(GroupWithAPast, MixesNoColumnWithThoseThatWereWrittenWithACopyOfItsDisk) {
-  for (int i = 0; i < 8; ++i) {  // numbers grow by chance
+  for (int i = 0; i < 8; ++i) {  // however many stores there were
     makeGroup(4);
     const Volume raid = make(LdmVolType::Raid5, 512, {1, 2, 3});
     const RecordGuid guid = guidOf(raid);
@@ -1359,7 +1359,7 @@ TEST_F(GroupWithAPast, ReadsNoMirrorWithACopyOfAMissingDiskThatWasWrittenAloneBe
     store(copy);
     const std::vector<std::byte> newer = writeHalf(mirror, copy);
     keepOnly({1, 2, 3});
-    for (int i = 0; i < 8; ++i) store(1);  // numbers grow by chance
+    for (int i = 0; i < 8; ++i) store(1);  // however many stores there were
     keepOnly({1, 3, copy});
     EXPECT_TRUE(firstSectorOf(guid).empty());
     if (way == WayOut::unplugCopy) {
@@ -2826,7 +2826,7 @@ TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereAwayTogetherSinceACut) {
 TEST_F(GroupWithAPast, ReadsAMirrorWhoseDisksWereUsedApartSinceACut) {
   makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
-  for (int i = 0; i < 8; ++i) {  // numbers grow by chance
+  for (int i = 0; i < 8; ++i) {  // however many stores there were
     for (const auto& image : disks.images()) image->forgetWrites();
     store(3);
     for (const std::uint32_t id : {1, 2}) {

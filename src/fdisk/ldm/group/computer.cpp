@@ -189,7 +189,7 @@ void takeDatabase(LdmDiskGroup& group, const Copy& copy) {
 /// So each copy shows whether it has missed a record or given it up.
 void skipCommitIds(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   // No disk can have come further apart from the others. The group couldn't count on from a number that is damage.
-  const std::uint64_t furthest = std::min(largestNumber, group.nextLogCommitId + (largestNumber >> 16));
+  const std::uint64_t furthest = std::min(largestNumber, group.nextLogCommitId + (largestNumber >> 8));
   for (const Copy& copy : copies) {
     for (const std::uint64_t last : {copy.database.vmdb.committedLogId.value(), copy.database.storeOnDisk}) {
       if (last <= furthest) group.nextLogCommitId = std::max(group.nextLogCommitId, last);

@@ -62,6 +62,21 @@ std::vector<std::uint64_t> trustedPieces(const LdmDiskGroup& group) {
   return rids;
 }
 
+/// Numbers grow with time. So two stores apart from each other don't get the same one, and the later one gets the
+/// higher, however many there were on either side.
+std::uint64_t stepsSinceLastStore(const LdmDiskGroup& group) {
+  constexpr std::uint64_t stampsPerStep = 100;
+  // With more, the other disks would take the number for damage (skipCommitIds in computer).
+  constexpr std::uint64_t fortyYears = std::uint64_t{40} * 366 * 24 * 60 * 60 * 100'000;
+  const std::uint64_t now = ldmNow();
+  const std::uint64_t steps = now > group.dbTimestamp ? (now - group.dbTimestamp) / stampsPerStep : 0;
+  if (steps != 0 && steps < fortyYears) return steps;
+  // A new group, or a clock that is wrong: chance has to do.
+  std::uint16_t any = 0;
+  Common::randomBytes(&any, sizeof any);
+  return any;
+}
+
 }  // namespace
 
 bool isTrusted(const Records& records, const SubdiskFields& piece) {
@@ -88,10 +103,7 @@ void noteMembers(LdmDiskGroup& group) {
       markAsOld(group, volume, *piece);
     }
   }
-  // By chance: two stores apart from each other mustn't get the same number.
-  std::uint16_t gap = 0;
-  Common::randomBytes(&gap, sizeof gap);
-  group.nextLogCommitId += std::uint64_t{2} * gap;
+  group.nextLogCommitId += 2 * stepsSinceLastStore(group);
   const std::vector<std::uint64_t> trusted = trustedPieces(group);
   const std::uint64_t id = group.takeCommitId();
   for (const std::uint64_t rid : trusted) group.records.fieldsOf<SubdiskFields>(rid)->LogComId = id;

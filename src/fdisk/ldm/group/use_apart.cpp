@@ -101,7 +101,7 @@ bool wasOnlyAway(const LdmDiskGroup& group, const Database& own) {
   const std::uint64_t lastKnown = known ? known->as<DiskFields>()->LogId : 0;
   if (own.vmdb.committedLogId.value() != lastKnown) return own.isFinishedIn(group.records);
   // Another system that has used the disk apart may have come to the number which a store left for a doubt
-  // (store_marks). It counts on by a few, and no record tells of its deletions. We count on by chance, mostly by
+  // (store_marks). It counts on by a few, and no record tells of its deletions. We count on with the time, by
   // thousands. Only a store that was cut off leaves the disk's own record ahead.
   constexpr std::uint64_t mostUntold = 16;
   const Vblk* ownRecord = own.ownDisk();
