@@ -27,6 +27,7 @@
 #include "resizer/foreign/read_sectors.h"
 #include "resizer/foreign/repaired_disk.h"
 #include "resizer/foreign/signatures.h"
+#include "resizer/foreign/xfs_log.h"
 #include "resizer/framework/journal_copy.h"
 #include "resizer/framework/stray_boot_record.h"
 #include "resizer/fs_type.h"
@@ -189,7 +190,7 @@ Measure measureXfs(const Superblock& super) {
   if (!super.isFollowedBy(super.number<be16>(sectorSize), "XAGF\0\0\0\1\0\0\0\0"sv)) return std::nullopt;
   return Extent{.before = 0,
                 .length = product(super.number<be64>(blocks), super.number<be32>(blockSize)),
-                .lastUse = readXfsLastUse(super)};
+                .lastUse = std::max(readXfsLastUse(super), readXfsLastChange(super.disk, super.bytes, super.place))};
 }
 
 Measure measureBtrfs(const Superblock& super) {

@@ -108,6 +108,34 @@ Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB
   };
 }
 
+Step xfsInUse(std::uint64_t first, std::uint64_t lastChange) {
+  using boost::endian::load_big_u32, boost::endian::load_big_u64;
+  return [=](DiskImage& disk) {
+    const std::vector<std::byte> super = disk.sector(first);
+    const auto* bytes = reinterpret_cast<const unsigned char*>(super.data());
+    const std::uint64_t log = load_big_u64(bytes + 48), shift = bytes[124];
+    const std::uint64_t block = (log >> shift) * load_big_u32(bytes + 84) + (log & ((std::uint64_t{1} << shift) - 1));
+    const std::uint64_t place = first + block * load_big_u32(bytes + 4) / 512;
+    std::vector<std::byte> record(512), content(512);
+    const auto put = [](std::vector<std::byte>& sector, std::size_t offset, std::uint32_t word) {
+      boost::endian::store_big_u32(reinterpret_cast<unsigned char*>(&sector[offset]), word);
+    };
+    constexpr std::uint32_t magic = 0xFEEDBABE, firstRound = 1, inodeLength = 176;
+    put(record, 0, magic);
+    put(record, 4, firstRound);
+    put(record, 12, 512);
+    std::copy_n(&super[32], 16, &record[304]);
+    put(content, 0, firstRound);
+    // Two parts, each with its length: an empty one, and the inode.
+    put(record, 40, 2);
+    put(content, 16, inodeLength);
+    std::memcpy(&content[24], "NI\0\0\2", 5);
+    std::memcpy(&content[24 + 48], &lastChange, 4);
+    disk.setSector(place, record);
+    disk.setSector(place + 1, content);
+  };
+}
+
 Step bitLocker(std::uint64_t first, std::uint64_t count, std::uint64_t birth) {
   using namespace std::string_view_literals;
   std::vector<std::byte> sector(512);

@@ -43,6 +43,8 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count);
 /// On its second disk the volumes would begin elsewhere.
 Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB,
                std::uint64_t lastChange = 1400000000);
+/// As if a file of the XFS that begins there had been changed then, by what its log has.
+Step xfsInUse(std::uint64_t first, std::uint64_t lastChange);
 /// The boot record of an encrypted Windows volume, and the block that tells its length if there is one. birth: in
 /// seconds since 1970.
 Step bitLocker(std::uint64_t first, std::uint64_t count = 0, std::uint64_t birth = 0);
