@@ -22,4 +22,10 @@ std::optional<FilePlace> FileFinder::findAt(std::uint64_t sector) {
   return place;
 }
 
+std::optional<std::uint64_t> FileFinder::findLastWrite() {
+  std::optional<std::uint64_t> time;
+  if (volume_) std::ignore = runEntry([&] { time = volume_->FindLastWrite(); });
+  return time;
+}
+
 }  // namespace resizer

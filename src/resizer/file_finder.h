@@ -21,6 +21,8 @@ class FileFinder {
   /// What lies at that sector, counted from the volume's start. What can't be read there is taken for free. Nothing for
   /// a file system that doesn't tell.
   std::optional<FilePlace> findAt(std::uint64_t sector);
+  /// When the volume was last written to, in seconds since 1970. Nothing for one that may not have noted it.
+  std::optional<std::uint64_t> findLastWrite();
 
  private:
   std::unique_ptr<FSProcessor> volume_;  // null when it can't be read

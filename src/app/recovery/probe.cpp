@@ -183,14 +183,22 @@ std::vector<FoundPartition> findUnderReserved(stddisk& disk) {
   return finds;
 }
 
-std::optional<resizer::FilePlace> findFileAt(stddisk& disk, const FoundPartition& host, std::uint64_t sector) {
-  if (!host.files) {
+static resizer::FileFinder& filesOf(stddisk& disk, const FoundPartition& find) {
+  if (!find.files) {
     PartitionParameters volume;
-    initDiskExtent(volume, &disk, host.start, host.volumeLength);
-    volume.type = host.details->fileSystem;
-    host.files = std::make_shared<resizer::FileFinder>(volume);
+    initDiskExtent(volume, &disk, find.start, find.volumeLength);
+    volume.type = find.details->fileSystem;
+    find.files = std::make_shared<resizer::FileFinder>(volume);
   }
-  return host.files->findAt(sector - host.start);
+  return *find.files;
+}
+
+std::optional<resizer::FilePlace> findFileAt(stddisk& disk, const FoundPartition& host, std::uint64_t sector) {
+  return filesOf(disk, host).findAt(sector - host.start);
+}
+
+std::optional<std::uint64_t> findLastWrite(stddisk& disk, const FoundPartition& find) {
+  return filesOf(disk, find).findLastWrite();
 }
 
 bool hasFileAt(stddisk& disk, const FoundPartition& host, const FoundPartition& swapArea) {

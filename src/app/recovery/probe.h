@@ -33,6 +33,8 @@ std::vector<FoundPartition> findUnderReserved(stddisk& disk);
 
 /// By the find's own records.
 std::optional<resizer::FilePlace> findFileAt(stddisk& disk, const FoundPartition& host, std::uint64_t sector);
+/// When it was last written to, also if it wasn't unmounted. Nothing where it may not have noted that.
+std::optional<std::uint64_t> findLastWrite(stddisk& disk, const FoundPartition& find);
 /// Whether the host has a file in just the place of a swap area that was found. Its last page may hold less than a
 /// whole one.
 bool hasFileAt(stddisk& disk, const FoundPartition& host, const FoundPartition& swapArea);

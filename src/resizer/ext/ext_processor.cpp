@@ -141,6 +141,16 @@ std::optional<std::uint64_t> ExtProcessor::ReadLastWrite() const {
   return readStructure<Superblock>(Superblock::place).writeTime.value();
 }
 
+std::optional<std::uint64_t> ExtProcessor::FindLastWrite() {
+  // The superblock tells when the volume was mounted or unmounted, which may be years apart.
+  const auto super = readStructure<Superblock>(Superblock::place);
+  const bool wasUnmounted = !super.has(NeedsRecovery) && (super.state.value() & Superblock::isClean);
+  if (wasUnmounted) return ReadLastWrite();
+  if (!super.has(NeedsRecovery)) return std::nullopt;
+  ReplayJournal();
+  return journal_.lastCommit != 0 ? std::optional(journal_.lastCommit) : std::nullopt;
+}
+
 /// Of its data. Nothing for an empty one.
 std::optional<std::uint64_t> ExtProcessor::FindFirstBlock(const Inode& inode) const {
   const std::uint64_t blockSize = std::uint64_t{sectorsPerBlock_} * sectorSize_;

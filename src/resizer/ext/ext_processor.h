@@ -40,6 +40,7 @@ class ExtProcessor : public FSProcessor {
   std::optional<FilePlace> FindFileAt(std::uint64_t sector) override;
   std::optional<std::uint64_t> ReadBirth() const override;
   std::optional<std::uint64_t> ReadLastWrite() const override;
+  std::optional<std::uint64_t> FindLastWrite() override;
   void GetPartitionInfo(GenericPartitionInfo& info) const override;
   void SetPartitionInfo(const GenericPartitionInfo& info) override;
   void SetVolumeLabel(const DestinationOptions& options) override;

@@ -10,6 +10,7 @@ namespace resizer::Ext {
 
 using be16 = boost::endian::big_uint16_buf_t;
 using be32 = boost::endian::big_uint32_buf_t;
+using be64 = boost::endian::big_uint64_buf_t;
 
 /// Opens each of the journal's own blocks. A logged block that begins like one is "escaped": it has zeros there.
 struct JournalHeader {
@@ -73,8 +74,10 @@ struct JournalCommit {
   std::uint8_t checksumType, checksumSize;  // with commitChecksums
   be16 unused;
   be32 checksum;
+  std::array<std::byte, 28> otherChecksums;
+  be64 time;  // in seconds since 1970; 0 in ext3
 };
-static_assert(sizeof(JournalCommit) == 20);
+static_assert(sizeof(JournalCommit) == 56);
 
 /// Followed by the numbers of blocks whose copies in this and earlier transactions no longer count.
 struct JournalRevoke {

@@ -33,7 +33,7 @@ class JournalScan {
     blocksLeft_ = super_.length.value() - super_.first.value();
     while (blocksLeft_ > 0 && takeBlock()) continue;
     map_.DropPending();
-    return {std::move(map_), physical(0), sequence_ + 1};
+    return {std::move(map_), physical(0), sequence_ + 1, lastCommit_};
   }
 
  private:
@@ -182,6 +182,7 @@ class JournalScan {
     if (wasTorn_) throw UnfinishedTransactions();
     if (isWhole(block)) {
       map_.Commit();
+      lastCommit_ = block.at<JournalCommit>(0)->time.value();
     } else {
       // An asynchronous commit may reach the disk before its blocks, but only the last one can have been cut off so.
       if (!super_.has(JournalSuperblock::asynchronousCommit)) throw UnfinishedTransactions();
@@ -199,6 +200,7 @@ class JournalScan {
   std::uint32_t seed_ = 0;
   std::uint32_t position_ = 0, sequence_ = 0;
   std::uint32_t blocksLeft_ = 0;  // of one way round the ring
+  std::uint64_t lastCommit_ = 0;
   boost::crc_optimal<32, 0x04C11DB7, 0xFFFFFFFF, 0, false, false> transactionSum_;
   bool isDamaged_ = false;  // the transaction in hand; that matters only if it was committed
   bool wasTorn_ = false;

@@ -15,6 +15,7 @@ struct JournalState {
   RemapTable replayMap;                     // from home blocks to their newest copies, in blocks of the volume
   std::optional<std::uint64_t> superblock;  // the journal's; nothing when its log is empty
   std::uint32_t nextSequence = 0;
+  std::uint64_t lastCommit = 0;  // in seconds since 1970; 0: none of the waiting transactions tells
 };
 
 using ReadBlocks = std::function<void(std::uint64_t first, std::uint64_t count, std::byte* buffer)>;

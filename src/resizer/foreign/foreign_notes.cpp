@@ -79,6 +79,7 @@ struct Extent {
   RaidUse raid = {};
   std::uint64_t lostData = 0;
   std::uint64_t lastUse = 0;
+  bool notesWrites = false;
   bool isWrittenOver = false;
 };
 using Measure = std::optional<Extent>;  // nothing for a spare superblock
@@ -188,18 +189,20 @@ Measure measureXfs(const Superblock& super) {
   constexpr std::size_t blockSize = 4, blocks = 8, sectorSize = 102;
   // Each group begins with a superblock. The sector behind it has the group's number.
   if (!super.isFollowedBy(super.number<be16>(sectorSize), "XAGF\0\0\0\1\0\0\0\0"sv)) return std::nullopt;
+  const std::uint64_t lastChange = readXfsLastChange(super.disk, super.bytes, super.place);
   return Extent{.before = 0,
                 .length = product(super.number<be64>(blocks), super.number<be32>(blockSize)),
-                .lastUse = std::max(readXfsLastUse(super), readXfsLastChange(super.disk, super.bytes, super.place))};
+                .lastUse = std::max(readXfsLastUse(super), lastChange),
+                .notesWrites = lastChange != 0};
 }
 
 Measure measureBtrfs(const Superblock& super) {
   constexpr std::size_t ownPlace = 48, deviceBytes = 209;
   constexpr std::uint64_t first = 64 << 10;
   if (super.number<le64>(ownPlace) != first || super.place < first) return std::nullopt;
-  return Extent{.before = first,
-                .length = super.number<le64>(deviceBytes),
-                .lastUse = readBtrfsLastUse(super.disk, super.place - first)};
+  const std::uint64_t lastUse = readBtrfsLastUse(super.disk, super.place - first);
+  return Extent{
+      .before = first, .length = super.number<le64>(deviceBytes), .lastUse = lastUse, .notesWrites = lastUse != 0};
 }
 
 Measure measureF2fs(const Superblock& super) {
@@ -573,6 +576,7 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
                               .raid = extent->raid,
                               .lostData = extent->lostData,
                               .lastUse = extent->lastUse,
+                              .notesWrites = extent->notesWrites,
                               .isWrittenOver = extent->isWrittenOver};
 }
 

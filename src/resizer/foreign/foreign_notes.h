@@ -56,6 +56,7 @@ class ForeignNotes {
     std::uint64_t lostData = 0;  // the sector where nothing begins, though the data of a mirror would; 0: none
     /// As far as it tells, in seconds since 1970. A BitLocker volume notes only when it was made. 0: nothing.
     std::uint64_t lastUse = 0;
+    bool notesWrites = false;    // nothing was written to it after its last use
     bool isWrittenOver = false;  // a part that it can't do without. Of a LUKS, or an ext that had the whole disk
     bool leavesGptCopy = false;  // whoever gives it the whole disk leaves the second copy of an older GPT there
     Obstacle obstacle = Obstacle::kind;

@@ -92,8 +92,9 @@ std::optional<VolumeWithoutSuperblock> findLvm(Fdisk::SimpleDisk& disk) {
   const auto read = readLvmGroup(disk, 0);
   if (!read || read->pieces.empty()) return std::nullopt;
   const auto group = std::make_shared<const LvmGroup>(*read);
-  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, group->lastChange,
-                                 [=](std::uint64_t sector) { return FilePlace::ofSector(group->hasInUse(sector)); }};
+  return VolumeWithoutSuperblock{"LVM2_member", disk.lastSector() + 1, group->lastChange, [=](std::uint64_t sector) {
+                                   return FilePlace::ofSector(!group->piecesAt(sector).empty());
+                                 }};
 }
 
 /// When the root folder was last used, with which the first leaf of the tree begins; 0 where that is lost.

@@ -13,11 +13,14 @@ namespace resizer {
 struct LvmGroup {
   struct Piece {
     std::uint64_t first, count;
+    bool beginsVolume;  // with the volume's own first sector, and not that of one which others are made of
   };
   std::uint64_t lastChange = 0;  // in seconds since 1970
   std::vector<Piece> pieces;     // of its volumes, on all its disks: none tells which of them it is
+  bool isOutdated = false;       // a large group may keep its records on other disks only
 
-  bool hasInUse(std::uint64_t sector) const;
+  /// Those that have the sector: one for each disk at most.
+  std::vector<Piece> piecesAt(std::uint64_t sector) const;
 };
 
 /// first: the member's first sector, which needn't be whole. Nothing for one that belongs to no group.

@@ -83,6 +83,8 @@ class FSProcessor {
   virtual std::optional<std::uint64_t> ReadBirth() const { return std::nullopt; }
   /// The last time at which it surely was written to, in the same way.
   virtual std::optional<std::uint64_t> ReadLastWrite() const { return std::nullopt; }
+  /// The same also of one that wasn't unmounted. Nothing where later writes may have left no trace.
+  virtual std::optional<std::uint64_t> FindLastWrite() { return std::nullopt; }
   /// Those of its first sectors that it can be used without, and that ReadSuperblock doesn't insist on.
   virtual bool HasValidChecksums() const { return true; }
 

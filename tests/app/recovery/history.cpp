@@ -92,10 +92,13 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count) {
   return [=](DiskImage& disk) { disk.setSector(first + 1, sector); };
 }
 
-Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange) {
-  const std::string text =
-      "extent_size = 2048\npe_start = 2048\npe_start = 65535\nextent_count = " + std::to_string(usedMiB) +
-      "\n\"pv0\", " + std::to_string(freeMiB) + "\ncreation_time = " + std::to_string(lastChange) + "\n";
+Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange,
+               bool isPool) {
+  const std::string text = "extent_size = 2048\npe_start = 2048\npe_start = 65535\nstatus = [\"READ\", \"WRITE\"" +
+                           std::string(isPool ? "" : ", \"VISIBLE\"") +
+                           "]\nstart_extent = 0\nextent_count = " + std::to_string(usedMiB) +
+                           "\ntype = \"striped\"\nstripe_count = 1\n\"pv0\", " + std::to_string(freeMiB) +
+                           "\ncreation_time = " + std::to_string(lastChange) + "\n";
   constexpr std::uint64_t place = 4096, room = 0xFF000, textPlace = 512;
   std::vector<std::byte> sectors(1024);
   std::memcpy(&sectors[4], " LVM2 x[5A%r0N*>\1", 17);

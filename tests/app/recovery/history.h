@@ -40,9 +40,9 @@ Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& ver
 /// The label of an LVM's physical volume.
 Step lvmLabel(std::uint64_t first, std::uint64_t count);
 /// What its group had when it was last changed, which began in 2014: a volume of so many MiB, behind so many free ones.
-/// On its second disk the volumes would begin elsewhere.
-Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB,
-               std::uint64_t lastChange = 1400000000);
+/// On its second disk the volumes would begin elsewhere. A pool holds pieces of other volumes.
+Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange = 1400000000,
+               bool isPool = false);
 /// As if a file of the XFS that begins there had been changed then, by what its log has.
 Step xfsInUse(std::uint64_t first, std::uint64_t lastChange);
 /// The boot record of an encrypted Windows volume, and the block that tells its length if there is one. birth: in

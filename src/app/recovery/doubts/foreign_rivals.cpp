@@ -45,10 +45,44 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
   return latest != 0 && latest + resizer::RaidUse::day < lastUse;
 }
 
-/// Whether it lies where an LVM had no volume when it was last changed, and was in use after that.
-static bool cameAfterLvm(const FoundPartition& find, const ForeignNote& note) {
-  return find.lvmGroup && note.start > find.start && !find.lvmGroup->hasInUse(note.start - find.start) &&
-         resizer::RaidUse{.last = find.lvmGroup->lastChange}.isOlderThan(note.lastUse);
+/// When the volume that begins there was last written to, if it reaches over the place and notes that. Else 0.
+static std::uint64_t lastWriteAround(const Surroundings& around, std::uint64_t start, std::uint64_t place) {
+  if (start >= place) return 0;
+  for (const ForeignNote& volume : around.notes.volumes) {
+    if (volume.start == start && place - start < volume.length && volume.notesWrites) return volume.lastUse;
+  }
+  for (const FoundPartition* find : around.finds) {
+    if (find->start == start && place < find->volumeEnd()) return findLastWrite(around.disk, *find).value_or(0);
+  }
+  return 0;
+}
+
+/// Whether what begins there, and was in use then, is newer than an LVM. That had no volume there when it was last
+/// changed, or one whose file system would have noted that a file was written.
+static bool isNewerThanLvm(const Surroundings& around, const FoundPartition& lvm, std::uint64_t start,
+                           std::uint64_t use) {
+  if (!lvm.lvmGroup || lvm.lvmGroup->isOutdated || start <= lvm.start || start >= lvm.volumeEnd()) return false;
+  if (!resizer::RaidUse{.last = lvm.lvmGroup->lastChange}.isOlderThan(use)) return false;
+  // Nothing tells which of the group's disks this is.
+  return std::ranges::all_of(lvm.lvmGroup->piecesAt(start - lvm.start), [&](const resizer::LvmGroup::Piece& piece) {
+    const std::uint64_t written = piece.beginsVolume ? lastWriteAround(around, lvm.start + piece.first, start) : 0;
+    return resizer::RaidUse{.last = written}.isOlderThan(use);
+  });
+}
+
+/// Those of the program's own kinds that were made over an LVM.
+static void addNewerFinds(const Surroundings& around, FoundPartition& lvm) {
+  if (!lvm.lvmGroup) return;
+  for (const FoundPartition* find : around.finds) {
+    const std::uint64_t change = find->lvmGroup ? find->lvmGroup->lastChange : 0;
+    const std::uint64_t use = std::max({find->birth, find->lastWrite, change});
+    if (!isSound(*find) || around.looksLikeFile(*find) || around.isGuest(*find) ||
+        !isNewerThanLvm(around, lvm, find->start, use)) {
+      continue;
+    }
+    lvm.rivals.emplace_back(find->start, find->volumeEnd());
+    lvm.liesIn = resizer::nameOfType(find->details->fileSystem);
+  }
 }
 
 /// Whether a volume that tells no length may lie over the find. One that has lost its keys doesn't, nor one that begins
@@ -106,6 +140,7 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
   const bool hadMbrSince = state.isStrayGpt && !state.namesGpt && state.signature != 0;
   if (isInLastTable(around, find) && !hadMbrSince) return;
   addVolumeThatItCutsOff(around, find);
+  addNewerFinds(around, find);
   for (const ForeignVolume& volume : around.foreignVolumes) {
     if (!cameAfter(find, volume)) continue;
     find.rivals.emplace_back(volume.start, volume.start + volume.length);
@@ -126,7 +161,7 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       return v.start == note.start && (note.length == 0 || v.length == note.length);
     };
     const bool hasEntry = around.notes.typelessPartitions.contains(note.start);
-    const bool isLvmOlder = cameAfterLvm(find, note);
+    const bool isLvmOlder = isNewerThanLvm(around, find, note.start, note.lastUse);
     const auto liesLikeFile = [&] {
       return (!isLvmOlder && !isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
              !isUsualStart(note.start, around.disk.sectorSize());
