@@ -14,8 +14,7 @@ struct FilePlace {
   std::uint64_t offset = 0;
   std::uint64_t fileSize = 0;  // 0: it is in none, or only in one that can't hold a volume
   bool isInDiskImage = false;
-  bool isInGrowingImage = false;  // which is shorter than the disk that it is an image of
-  bool isInTables = false;        // of a FAT, or the boot regions of an exFAT: formatting writes them whole
+  bool isInTables = false;  // of a FAT, or the boot regions of an exFAT: formatting writes them whole
 
   /// Whether a volume that begins there may be one in that file.
   bool mayBeginVolume() const { return fileSize != 0 && (offset == 0 || isInDiskImage); }

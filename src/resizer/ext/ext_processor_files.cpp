@@ -15,25 +15,15 @@ using namespace Ext;
 
 namespace {
 
-using namespace std::string_view_literals;
-
-bool hasOneOf(std::span<const std::byte> head, std::span<const std::pair<std::size_t, std::string_view>> magics) {
+/// Of a virtual machine or a copied disk. Other formats keep their volumes where no partition begins.
+bool beginsLikeDiskImage(std::span<const std::byte> head) {
+  using namespace std::string_view_literals;
+  constexpr std::pair<std::size_t, std::string_view> magics[] = {{510, "\x55\xAA"sv}, {512, "LABELONE"sv},
+                                                                 {0, "QFI\xFB"sv},    {0, "KDMV"sv},
+                                                                 {0, "vhdxfile"sv},   {64, "\x7F\x10\xDA\xBE"sv}};
   return std::ranges::any_of(magics, [&](const auto& magic) {
     return std::memcmp(head.data() + magic.first, magic.second.data(), magic.second.size()) == 0;
   });
-}
-
-/// Of a virtual machine whose disk grows with its contents. Other formats keep their volumes where no partition begins.
-bool beginsLikeGrowingImage(std::span<const std::byte> head) {
-  static constexpr std::pair<std::size_t, std::string_view> magics[] = {
-      {0, "QFI\xFB"sv}, {0, "KDMV"sv}, {0, "vhdxfile"sv}, {64, "\x7F\x10\xDA\xBE"sv}};
-  return hasOneOf(head, magics);
-}
-
-/// That, or of one that is as long as its disk, such as a copied one.
-bool beginsLikeDiskImage(std::span<const std::byte> head) {
-  static constexpr std::pair<std::size_t, std::string_view> magics[] = {{510, "\x55\xAA"sv}, {512, "LABELONE"sv}};
-  return hasOneOf(head, magics) || beginsLikeGrowingImage(head);
 }
 
 /// What is smaller holds at most a volume that begins with the file: no image of a disk is that small.
@@ -195,10 +185,8 @@ std::optional<FilePlace> ExtProcessor::FindFileAt(std::uint64_t sector) {
   Fdisk::AlignedBuffer head(blockSize());
   const bool mayBeInImage = offset != 0 && run->fileStart != 0;
   if (mayBeInImage) ReadBlocks(run->fileStart, 1, head.data());
-  return FilePlace{.offset = offset,
-                   .fileSize = run->fileSize,
-                   .isInDiskImage = mayBeInImage && beginsLikeDiskImage(head.bytes()),
-                   .isInGrowingImage = mayBeInImage && beginsLikeGrowingImage(head.bytes())};
+  return FilePlace{
+      .offset = offset, .fileSize = run->fileSize, .isInDiskImage = mayBeInImage && beginsLikeDiskImage(head.bytes())};
 }
 
 }  // namespace resizer

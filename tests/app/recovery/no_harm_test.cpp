@@ -204,6 +204,14 @@ Step unusedXfs(std::uint64_t firstMiB, const std::string& time = in2014) {
                rootFolder + " + time)); done");
 }
 
+/// As if the ext4 that begins there were still mounted since its superblock was written: only its journal tells.
+Step mountedSince(std::uint64_t firstMiB) {
+  return shell(
+      "head -c 4K /dev/zero > $disk.f; printf \"jo\\njw -b 45000 $disk.f\\njc\\n\" | "
+      "E2FSPROGS_FAKE_TIME=1400000000 debugfs -w -f - \"$disk?offset=" +
+      std::to_string(firstMiB << 20) + "\"; rm $disk.f");
+}
+
 // Disks that are one volume.
 
 /// The table of another computer.
@@ -826,9 +834,7 @@ const Case cases[] = {
      false},
     {"AnXfsInAFormerFileOfAnExt4ThatWasNotUnmounted",
      {emptyTable, lvmLabel(MiB, 198 * MiB), lvmVolume(MiB, 0, 197), at(2, 197, oldExt4),
-      shell("head -c 4K /dev/zero > $disk.f; printf \"jo\\njw -b 45000 $disk.f\\njc\\n\" | "
-            "E2FSPROGS_FAKE_TIME=1500000000 debugfs -w -f - \"$disk?offset=2097152\"; rm $disk.f"),
-      at(120, 60, xfs)},
+      mountedSince(2), at(120, 60, xfs)},
      "1+198 2+197(in find) XFS:120+60",
      "dos 1:1+198"},
     {"AnXfsInAFileOfAVolumeOfAnLvm",
@@ -1943,7 +1949,8 @@ const Case cases[] = {
      {emptyTable, at(1, 199, oldExt4),
       shell("(printf 'QFI\\373'; yes | head -c 80M) > $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "
             "debugfs -w -R \"write $disk.f file\" \"$disk?offset=1048576\"; rm $disk.f; truncate -s 100M $disk.x; " + xfs +
-            " $disk.x; dd if=$disk.x of=$disk bs=1M count=20 seek=60 conv=notrunc; rm $disk.x")},
+            " $disk.x; dd if=$disk.x of=$disk bs=1M count=20 seek=60 conv=notrunc; rm $disk.x"),
+      mountedSince(1)},
      "1+199 XFS:60+100",
      "dos 1:1+199"},
     {"ASwapPartitionWithItsImageInAFile",
@@ -1969,9 +1976,18 @@ const Case cases[] = {
      {emptyTable, at(1, 199, oldExt4),
       shell("yes | head -c 120M > $disk.f; printf '1M,100M\\n' | sfdisk -q $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "
             "debugfs -w -R \"write $disk.f file\" \"$disk?offset=1048576\"; rm $disk.f"),
-      at(60, 40, xfs)},
+      at(60, 40, xfs), mountedSince(1)},
      "1+199 XFS:60+40",
      "dos 1:1+199"},
+    {"AnXfsWhollyWhereAnOlderExt4HadADiskImage",
+     {emptyTable, at(1, 199, oldExt4),
+      shell("yes | head -c 120M > $disk.f; printf '1M,100M\\n' | sfdisk -q $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "
+            "debugfs -w -R \"write $disk.f file\" \"$disk?offset=1048576\"; rm $disk.f"),
+      at(60, 40, xfs)},
+     "1+199 XFS:60+40",
+     "dos",
+     Sectors{},
+     false},
     {"ABtrfsWhereAnOlderExt4HadAFile",
      {emptyTable, at(1, 199, ext4), fileAt(60, 20, MiB), at(60, 60, btrfs), at(130, 20, ext4)},
      "1+199 130+20 Btrfs:60+60",

@@ -19,14 +19,6 @@ std::optional<bool> isFileIn(const Surroundings& around, const FoundPartition& h
   return file->isInDiskImage || (beginsThere && file->fileSize / around.disk.sectorSize() >= note.length);
 }
 
-/// Whether the file of the host that has its start has room for all of it.
-static bool fitsIntoFile(const Surroundings& around, const FoundPartition& host, const ForeignNote& note) {
-  const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, note.start);
-  return file &&
-         (file->isInGrowingImage ||
-          (file->offset < file->fileSize && (file->fileSize - file->offset) / around.disk.sectorSize() >= note.length));
-}
-
 /// Whether it, or one of its first files, was made after that. One that has lost a part of its own proves nothing: a
 /// foreign volume that was copied there was last used before.
 static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
@@ -43,6 +35,12 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
     latest = std::max(latest, birth / 1000);
   }
   return latest != 0 && latest + resizer::RaidUse::day < lastUse;
+}
+
+/// The same by its last write, if it surely notes that.
+static bool isOutdatedBy(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
+  const std::optional<std::uint64_t> lastWrite = findLastWrite(around.disk, find);
+  return lastWrite ? resizer::RaidUse{.last = *lastWrite}.isOlderThan(note.lastUse) : isOutlivedBy(find, note.lastUse);
 }
 
 /// When the volume that begins there was last written to, if it reaches over the place and notes that. Else 0.
@@ -169,7 +167,7 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
     // Once the find was no longer in use, it got no files. But it may not have told of its use for long.
     const auto isFile = [&] {
       const std::optional<bool> isKnown = isFileIn(around, find, note);
-      if (isKnown) return *isKnown && (fitsIntoFile(around, find, note) || !isOutlivedBy(find, note.lastUse));
+      if (isKnown) return *isKnown && !isOutdatedBy(around, find, note);
       return !holdsFiles && !hasEntry && !reachesOutOfSwap(note) && !isLvmOlder;
     };
     // It may take the last sectors of the partition, which the find's own volume leaves free. One that reaches farther
