@@ -158,11 +158,18 @@ TEST(NtfsReading, TheVolumesOwnFilesAreHiddenUntilAskedFor) {
   Volume volume(mkntfs, 8 << 20, 512);
   MountedVolume files(volume);
   EXPECT_EQ(errorOfReading(files, "/$Boot"), fileNotFound);
+  const auto errorOfChange = [&](const char16_t* name) {
+    files.root().setAttributes(name, 0x7);
+    return files.root().takeError().code();
+  };
+  EXPECT_EQ(errorOfChange(u"$Boot"), fileNotFound);
   SystemFilesRequest request;
   request.set = true;
   request.areProtected = false;
   files.root().control(request);
   EXPECT_EQ(files.get("/$Boot").substr(3, 4), "NTFS");
+  EXPECT_EQ(errorOfChange(u"$Boot"), 0u);
+  EXPECT_EQ(errorOfChange(u"$Extend"), fileNotFound);
   EXPECT_EQ(files.rm("/$MFT"), fileNotFound);
   EXPECT_EQ(files.mv("/$Extend", "/x"), fileNotFound);
 }

@@ -57,6 +57,13 @@ IndexEntry NTFSDirectory::lookupOwn(Name name) {
   return entry;
 }
 
+/// Whoever has lifted the protection of the volume's own files may change their attributes, too.
+IndexEntry NTFSDirectory::lookupToDescribe(Name name) {
+  IndexEntry entry = LookupName(name);
+  if (entry.isDirectory() ? IsSystemEntry(entry) : !isOpenableFile(entry)) throw FileNotFound();
+  return entry;
+}
+
 NTFSFileObject NTFSDirectory::fileOf(const IndexEntry& entry) const {
   NTFSFileObject file(driver().GetFileRecord(entry.file()));
   if (file.record().isDirectory() != entry.isDirectory()) throw FileCorrupt();
@@ -286,11 +293,11 @@ std::vector<std::byte> NTFSDirectory::GetEntrySecurity(const IndexEntry& entry) 
 }
 
 void NTFSDirectory::SetEntrySecurity(Name name, std::span<const std::byte> descriptor) {
-  fileOf(lookupOwn(name)).SetSecurityDescriptor(descriptor);
+  fileOf(lookupToDescribe(name)).SetSecurityDescriptor(descriptor);
 }
 
 void NTFSDirectory::SetAttributes(Name name, std::uint32_t attributes) {
-  const IndexEntry entry = lookupOwn(name);
+  const IndexEntry entry = lookupToDescribe(name);
   // An open file may have been told to leave its times alone.
   const std::shared_ptr<NTFSFile> open = driver().FindOpenObject(entry.file());
   open ? open->SetFileAttributes(attributes) : fileOf(entry).SetFileAttributes(attributes);

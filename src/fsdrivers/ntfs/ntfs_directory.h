@@ -77,6 +77,7 @@ class NTFSDirectory final : public FileSystemDriver::DirectoryObject, public NTF
   std::optional<IndexEntry> find(Name name);
   /// As LookupName, for an entry that is to change.
   IndexEntry lookupOwn(Name name);
+  IndexEntry lookupToDescribe(Name name);
   bool isOpenableFile(const IndexEntry& entry) const;
   NTFSFileObject fileOf(const IndexEntry& entry) const;
   Bytes newKey(const IndexEntry& model, Name name, FileName::Space space) const;
