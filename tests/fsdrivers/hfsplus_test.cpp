@@ -871,6 +871,7 @@ TEST(HfsPlusInGuest, WhatLinuxWroteIsReadBackedUpAndRemoved) {
                         files.tree()),
             "");
   const auto link = files.root().findByName(u"ärger");
+  EXPECT_EQ(Common::WString(link->name()), u"a\u0308rger") << "as it was asked for";
   EXPECT_EQ(std::tuple(link->linkCount(), link->uid(), link->gid()), std::tuple(2u, 5u, 6u));
   EXPECT_EQ(forksOf(files, "hard")[""], numbers);
   auto forks = forksOf(files, "tagged");

@@ -5,6 +5,7 @@ namespace hfsplus {
 bool HFSPlusDirectoryItemsIterator::Next() {
   if (std::optional<CatalogEntry> next = catalog_.findAfter(current_.key)) {
     current_ = std::move(*next);
+    name_ = current_.key.name;
     ++itemsPassed_;
     return true;
   }

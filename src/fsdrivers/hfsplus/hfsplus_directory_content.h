@@ -12,13 +12,16 @@ class HFSPlusDirectoryItemsIterator {
   HFSPlusDirectoryItemsIterator(CatalogFile& catalog, std::uint32_t folderId)
       : catalog_(catalog), current_{{folderId}, {}}, changesAtStart_(catalog.changeCount()) {}
   HFSPlusDirectoryItemsIterator(CatalogFile& catalog, CatalogEntry item)
-      : catalog_(catalog), current_(std::move(item)) {}
+      : catalog_(catalog), current_(std::move(item)), name_(current_.key.name) {}
+  /// It answers with the name that was asked for, whatever case the item's own is in.
+  HFSPlusDirectoryItemsIterator(CatalogFile& catalog, CatalogEntry item, HFSPlusString name)
+      : catalog_(catalog), current_(std::move(item)), name_(std::move(name)) {}
 
   /// False at the end. Throws FileCorrupt there when a whole listing lacks something: it must not pass for a whole one.
   bool Next();
   /// Whether no further item follows.
   bool IsLast() const { return !catalog_.findAfter(current_.key); }
-  const HFSPlusString& GetName() const { return current_.key.name; }
+  const HFSPlusString& GetName() const { return name_; }
   const CatalogFileKey& GetCurrentKey() const { return current_.key; }
   const CatalogRecord& GetCurrentRecord() const { return current_.record; }
   const CatalogEntry& current() const { return current_; }
@@ -26,6 +29,7 @@ class HFSPlusDirectoryItemsIterator {
  private:
   CatalogFile& catalog_;
   CatalogEntry current_;
+  HFSPlusString name_;
   /// Of a whole listing: the catalog's changes until its start, and the items since.
   std::optional<std::uint64_t> changesAtStart_;
   std::uint64_t itemsPassed_ = 0;
