@@ -251,6 +251,7 @@ std::vector<Case> listCases() {
       {{change, {Do::endOperation, 0}}, Ask::isPartitionInWork, 0},
       {{onSwap, {Do::convertToCopy, FSType::linuxSwap}}, Ask::becomesCopy, 1},
       {{onSwap, copy, {Do::copyFromSource, 1}}, Ask::copiesAttributes, 1},
+      {{onSwap, copy, {Do::setAllowLargeClusters, 1}, {Do::copyFromSource, 1}}, Ask::allowsLargeClusters, 0},
       {{onSwap, copy, {Do::setOperationDisk, gptDisk}}, Ask::holderDisk, gptDisk},
       {{copy, asSectors, {Do::setOperationArea, fat}}, Ask::placedStart, 10240},
       {{create, asSectors, {Do::setStart, 71680}}, Ask::placedStart, 71680},

@@ -65,11 +65,15 @@ static void takeWishes(PartitionOperation& operation, std::uint32_t kind, const 
   operation.alignment.mode = operation.alignmentMode.value_or(alignAutomatically);
   operation.copyLetter = 0;
   if (isCopy(kind)) operation.letter = {partition.getLiveLetter(), !isDriveLetter(partition.getLiveLetter())};
-  constexpr std::uint32_t largeCluster = 128;
   resizer::DestinationOptions& options = operation.options;
   options.labelPresent = options.checkAtNextStart = false;
   options.type = known ? known->type : resizer::FSType::none;
-  options.allowLargeClusters = known && known->sectorsPerBlock == largeCluster;
+  options.allowLargeClusters = hasLargeClusters(known);
+}
+
+bool hasLargeClusters(const PartitionParameters* known) {
+  constexpr std::uint32_t largeCluster = 128;
+  return known && known->sectorsPerBlock == largeCluster;
 }
 
 Error beginOperation(EngineState& state, std::uint32_t kind) {

@@ -89,6 +89,8 @@ struct PartitionOperation : WantedPartition {
 void beginOperation(EngineState& state);
 /// Begins one of another kind on the current partition: a change of it, or a copy.
 [[nodiscard]] Common::Error beginOperation(EngineState& state, std::uint32_t kind);
+/// Of 128 sectors; known may be null.
+bool hasLargeClusters(const PartitionParameters* known);
 /// Outside trial mode, locks a partition that an operation is about. Fails for one that takes no further operation.
 [[nodiscard]] Common::Error takeForOperation(const EngineState& state, holder& partition);
 /// What it made stays in the model, and a replay describes it.

@@ -103,6 +103,7 @@ static void copyAttributes(EngineState& state, CommandCall& call) {
   operation.isPrimary = source->isPrimary();
   operation.slot = static_cast<std::uint8_t>(source->entryIndex);
   operation.needsItsSlot = false;
+  operation.options.allowLargeClusters = hasLargeClusters(state.volumeRecords.of(*source));
   operation.copyLetter = isDriveLetter(source->getLiveLetter()) ? source->getLiveLetter() : noLetter;
 }
 
