@@ -105,7 +105,7 @@ class DefineItem : public Base {
   Processor::InterfaceRef queryInterface(std::uint32_t id) override {
     return Processor::findInterface<T>(static_cast<T*>(this), id);
   }
-  const Processor::MetaClass& getMetaClass() const override { return Processor::InterfaceMetaClass<T>::instance(); }
+  const Processor::MetaClass& getMetaClass() const override { return Processor::InterfaceMetaClass<Holder>::instance(); }
 };
 
 }  // namespace LuProcessor

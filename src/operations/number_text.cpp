@@ -32,7 +32,7 @@ std::pair<String, String> formatPlaceTexts(std::uint64_t first, std::uint64_t en
 
 String formatShareText(std::uint64_t part, std::uint64_t whole) {
   const auto percent = static_cast<std::uint64_t>(static_cast<double>(part) * 100 / static_cast<double>(whole));
-  return part && !percent ? String(u"<1") : formatNumberText(percent);
+  return percent ? formatNumberText(percent) : String(u"<1");
 }
 
 }  // namespace LuProcessor

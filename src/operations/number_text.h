@@ -24,7 +24,7 @@ inline Processor::String formatSizeText(std::uint64_t sectors, std::uint32_t sec
 std::pair<Processor::String, Processor::String> formatPlaceTexts(std::uint64_t first, std::uint64_t end,
                                                                  std::uint32_t sectorSize);
 
-/// In percent, without the sign; "<1" for a little. The whole must not be 0.
+/// In percent, without the sign; "<1" for less than one. The whole must not be 0.
 Processor::String formatShareText(std::uint64_t part, std::uint64_t whole);
 
 }  // namespace LuProcessor

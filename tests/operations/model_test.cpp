@@ -74,6 +74,7 @@ TEST_F(Model, ShowsWhatToolsShow) {
   const auto photos = Processor::query<Partition>(disk.spaces[1]);
   EXPECT_EQ(text(photos.get(), flagsColumn), "Primary, Active");
   EXPECT_EQ(text(photos.get(), fileSystemColumn), "Ext4");
+  EXPECT_EQ(&photos->getMetaClass(), &Processor::InterfaceMetaClass<Holder>::instance());
   const auto empty = std::ranges::find_if(computer->disks[1]->spaces,
                                           [](const auto& space) { return castToPartition(space.get()) != nullptr; });
   EXPECT_EQ(text(empty->get(), capacityColumn), "20 MB") << "without a file system, too";
