@@ -102,6 +102,8 @@ TEST_F(SmallViews, ARangeStaysWithinItsLimits) {
   EXPECT_EQ(range(), std::pair(690U, 790U));
   for (int i = 0; i < 60; ++i) key(Qt::Key_Left, Qt::ControlModifier);
   EXPECT_EQ(range(), std::pair(290U, 790U));
+  EXPECT_FALSE(box->setValue(500)) << "it doesn't say which end";
+  EXPECT_EQ(range(), std::pair(290U, 790U));
 }
 
 TEST_F(SmallViews, TheArrowOfAComboButtonOpensItsMenu) {

@@ -66,13 +66,17 @@ bool FXQFollowBox::setEnd(std::uint32_t end) {
   return store(end_, static_cast<std::uint32_t>(std::min<std::uint64_t>(wanted, total_)));
 }
 
+bool FXQFollowBox::moveBlock(std::uint32_t value) {
+  const std::uint32_t length = end_ - start_, start = std::min(value, total_ - std::min(length, total_));
+  end_ = start + length;
+  return store(start_, start);
+}
+
 bool FXQFollowBox::setValue(std::uint32_t value) {
-  if (has(FOLLOWBOX_MOVES_BLOCK)) {
-    const std::uint32_t length = end_ - start_, start = std::min(value, total_ - std::min(length, total_));
-    end_ = start + length;
-    return store(start_, start);
-  }
-  return has(FOLLOWBOX_MOVES_START) ? setStart(value) : has(FOLLOWBOX_MOVES_END) && setEnd(value);
+  const bool movesBlock = has(FOLLOWBOX_MOVES_BLOCK), movesStart = has(FOLLOWBOX_MOVES_START);
+  // Where both ends move, one number doesn't say which of them is meant.
+  if (has(FOLLOWBOX_MOVES_END)) return !movesBlock && !movesStart && setEnd(value);
+  return movesBlock ? moveBlock(value) : movesStart && setStart(value);
 }
 
 // Places
@@ -126,7 +130,7 @@ bool FXQFollowBox::dragTo(int x) {
   const std::int64_t place = std::max(x - grip_ - track().x, 0);
   const auto value = static_cast<std::uint32_t>(std::min<std::int64_t>(total_ * place / room, UINT32_MAX));
   if (dragged_ == endHandle) return setEnd(value);
-  if (dragged_ == block) return setValue(value);
+  if (dragged_ == block) return moveBlock(value);
   if (value > total_) passedTotal();
   return setStart(value);
 }
@@ -180,7 +184,8 @@ long FXQFollowBox::onKeyPress(FXObject* sender, FXSelector selector, void* data)
   const bool movesStart = event.state & CONTROLMASK || !has(FOLLOWBOX_MOVES_BLOCK);
   const bool hasChanged = movesStart && has(FOLLOWBOX_MOVES_START) ? setStart(moved(start_))
                           : movesEnd && has(FOLLOWBOX_MOVES_END)   ? setEnd(moved(end_))
-                                                                   : setValue(moved(start_));
+                          : has(FOLLOWBOX_MOVES_BLOCK)             ? moveBlock(moved(start_))
+                                                                   : false;
   if (hasChanged) tellTarget(SEL_CHANGED);
   return 1;
 }

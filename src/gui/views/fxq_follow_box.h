@@ -33,6 +33,8 @@ class FXQFollowBox : public FXFrame {
   virtual bool setEnd(std::uint32_t end);
   /// Moves what the user can move: the block, its start, or its end.
   virtual bool setValue(std::uint32_t value);
+  /// The range keeps its length.
+  bool moveBlock(std::uint32_t start);
 
   bool canFocus() const override {
     return getOptions() & (FOLLOWBOX_MOVES_END | FOLLOWBOX_MOVES_START | FOLLOWBOX_MOVES_BLOCK);
