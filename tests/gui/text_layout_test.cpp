@@ -662,6 +662,22 @@ TEST_F(TextLayout, ShowsABlockAsIfThePointerWereOnIt) {
   EXPECT_EQ(colorsOfCells(), "---");
   text.hoverAt(5, 5);
   EXPECT_EQ(colorsOfCells(), "r--") << "in the colour that the table has for it";
+
+  const std::pair<Common::WStringView, const char*> looks[] = {
+      {u"bgcolor-hover=#FF0000", "---"},
+      {u"bgcolor-hover=#FF0000 bgcolor=#FFFFFF", "r--"},
+  };
+  for (const auto& [ofClass, colors] : looks) {
+    text.readMarkup(u"<style name=k " + Common::WString(ofClass) +
+                    u"/><table cellspacing=0><tr><a href=x format=flat><td class=k width=20px> </td></a></tr></table>");
+    text.layout(60);
+    text.hoverAt(5, 5);
+    EXPECT_EQ(colorsOfCells(), colors) << "a class gives it to a background that it has itself";
+  }
+  text.readMarkup(
+      u"<table cellspacing=0><tr><td width=60px><backcolor stock=unknown value=#FF0000/> </td></tr></table>");
+  text.layout(60);
+  EXPECT_EQ(colorsOfCells(), "rrr") << "a name that isn't known leaves the next attribute its turn";
 }
 
 TEST_F(TextLayout, GoesFromBlockToBlock) {

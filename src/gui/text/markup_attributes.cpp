@@ -32,17 +32,25 @@ FXStockColor MarkupAttributes::color(const FXWString& text) const {
     const unsigned high = value >> 16 & 0xFF, low = value & 0xFF;
     return fxColor(bgr ? low : high, value >> 8 & 0xFF, bgr ? high : low);
   }
-  const int index = context_.app->registerStockColor(narrow);
-  return index < 0 ? FXStockColor() : FXStockColor::follow(index);
+  return stockColor(text).value_or(FXStockColor());
+}
+
+std::optional<FXStockColor> MarkupAttributes::stockColor(const FXWString& name) const {
+  const int index = context_.app->registerStockColor(Common::toUtf8(name));
+  return index < 0 ? std::nullopt : std::optional(FXStockColor::follow(index));
 }
 
 FXStockColor MarkupAttributes::firstColor(const Markup::Tag& tag) const {
-  const auto found = std::ranges::find_if(tag.attributes, [](const Attribute& attribute) {
-    return isOneOf(attribute.name,
-                   {u"value", u"stock", u"color", u"backcolor", u"bgcolor", u"bgcolor-gradient-1",
-                    u"bgcolor-gradient-2", u"bgcolor-hover", u"textcolor", u"font-color", u"font-color-hover"});
-  });
-  return found == tag.attributes.end() ? FXStockColor() : color(found->value);
+  for (const Attribute& attribute : tag.attributes) {
+    if (attribute.name == u"stock") {
+      if (const auto known = stockColor(attribute.value)) return *known;
+    } else if (isOneOf(attribute.name,
+                       {u"value", u"color", u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"bgcolor-gradient-2",
+                        u"bgcolor-hover", u"textcolor", u"font-color", u"font-color-hover"})) {
+      return color(attribute.value);
+    }
+  }
+  return {};
 }
 
 const FXIcon* MarkupAttributes::image(const FXWString& name, bool asIcon) const {
@@ -67,15 +75,20 @@ void MarkupAttributes::apply(const std::vector<Attribute>& attributes, Style& st
 }
 
 void MarkupAttributes::applyLook(const std::vector<Attribute>& attributes, Style& style, Frame* frame) const {
-  for (const Attribute& attribute : attributes) {
-    if (applyColor(attribute, style, frame) || !frame) continue;
-    if (!applyAlignment(attribute, style, *frame)) applyCover(attribute, *frame);
+  // The colours under the pointer come last: the plain ones are for both.
+  for (const bool isHover : {false, true}) {
+    for (const Attribute& attribute : attributes) {
+      if (attribute.name.ends_with(u"-hover") != isHover || applyColor(attribute, style, frame) || !frame) continue;
+      if (!applyAlignment(attribute, style, *frame)) applyCover(attribute, *frame);
+    }
   }
 }
 
 bool MarkupAttributes::applyColor(const Attribute& attribute, Style& style, Frame* frame) const {
   const auto& [name, value] = attribute;
-  if (isOneOf(name, {u"font-color", u"stock"})) {
+  const bool isStock = name == u"stock";
+  if (isStock && !stockColor(value)) return true;
+  if (isStock || name == u"font-color") {
     style.textColor = style.hoverTextColor = color(value);
     if (frame) frame->textColor = frame->hoverTextColor = style.textColor;
   } else if (name == u"font-color-hover") {
@@ -180,9 +193,11 @@ void MarkupAttributes::applyNamedStyle(const FXWString& key, const FXWString& ta
     if (isBold) style.flags |= Style::bold;
     if (decoration == u"underline") style.flags |= Style::underline;
   }
-  applyLook(look.attributes, style, frame);
-  const FXWString hover = look.get({u"font-color-hover"});
-  if (!hover.empty()) applyColor({u"font-color-hover", hover}, style, frame);  // "font-color" may stand behind it
+  std::vector<Attribute> attributes = look.attributes;
+  // A background for the pointer goes with the one that the class has otherwise.
+  if (look.get({u"backcolor", u"bgcolor", u"bgcolor-gradient-1", u"background"}).empty())
+    std::erase_if(attributes, [](const Attribute& attribute) { return attribute.name == u"bgcolor-hover"; });
+  applyLook(attributes, style, frame);
   if (!frame) return;
   const FXQBackImage picture = readPicture(look.attributes);
   if (picture.image) frame->backImage.image = picture.image;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 
 #include "gui/text/markup_reader.h"
@@ -14,6 +15,8 @@ class MarkupAttributes {
 
   // Values
   FXStockColor color(const FXWString& text) const;
+  /// None for a name that isn't known.
+  std::optional<FXStockColor> stockColor(const FXWString& name) const;
   /// Of the first attribute that is a colour.
   FXStockColor firstColor(const Markup::Tag& tag) const;
   const FXIcon* image(const FXWString& name, bool asIcon = false) const;
