@@ -14,6 +14,7 @@ namespace {
 
 constexpr int lowestRow = 20, smallestIconCell = 72, usualTile = 196, lowestTile = 52;
 constexpr int emptyTextGap = 8;
+constexpr int besideColumns = 15;  // and room for the scroll bar, so that it changes no width when it comes
 
 }  // namespace
 
@@ -238,7 +239,7 @@ void FXQIconList::fitColumns(int width) {
 void FXQIconList::sizeColumns() {
   const std::vector<int> before = header_->getColumnWidths();
   autoSizeColumns();
-  fitColumns(getViewportWidth());
+  fitColumns(getViewportWidth() - verticalScrollBar()->getDefaultWidth() - besideColumns);
   if (header_->getColumnWidths() != before) root().recalcAll();
 }
 
