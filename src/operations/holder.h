@@ -105,7 +105,9 @@ class DefineItem : public Base {
   Processor::InterfaceRef queryInterface(std::uint32_t id) override {
     return Processor::findInterface<T>(static_cast<T*>(this), id);
   }
-  const Processor::MetaClass& getMetaClass() const override { return Processor::InterfaceMetaClass<Holder>::instance(); }
+  const Processor::MetaClass& getMetaClass() const override {
+    return Processor::InterfaceMetaClass<Holder>::instance();
+  }
 };
 
 }  // namespace LuProcessor

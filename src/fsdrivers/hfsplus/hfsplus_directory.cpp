@@ -54,7 +54,8 @@ Directory::IteratorPtr Directory::FindByIdentifier(const the_identifier& identif
 }
 
 Directory::IteratorPtr Directory::FindByName(Name name) {
-  return std::make_unique<HFSPlusIteratorObject>(driver_, HFSPlusDirectoryItemsIterator(catalog(), find(name), HFSPlusString(name)));
+  return std::make_unique<HFSPlusIteratorObject>(
+      driver_, HFSPlusDirectoryItemsIterator(catalog(), find(name), HFSPlusString(name)));
 }
 
 Directory::IteratorPtr Directory::OpenFirstEntry() {
