@@ -19,6 +19,7 @@ inline constexpr std::uint32_t hiveNotChanged = 0x390052;
 // Detection
 inline constexpr std::uint32_t noSingleSystem = 0x390008;
 inline constexpr std::uint32_t noLetter = 0x390021;
+inline constexpr std::uint32_t letterStep = 0x3901F4;  // no failure: it marks lines of the trace log
 inline constexpr std::uint32_t storedSystemDamaged = 0x39002A;
 inline constexpr std::uint32_t noStoredSystems = 0x39002B;
 

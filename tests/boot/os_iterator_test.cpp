@@ -7,6 +7,7 @@
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/installed_disk.h"
 #include "boot/repair/correspondence.h"
+#include "common/trace.h"
 #include "engine/api_support.h"
 #include "engine/model/holders.h"
 #include "engine/model/letters.h"
@@ -82,7 +83,15 @@ TEST(OsIterator, TheOnlyWindowsTellsItsDriveLetters) {
   BiosWindowsDisk disk;
   const Recovery engine(disk.path());
   SingleOsLetterSetter& setter = *getSingleOsLetterSetter();
+  std::string steps;
+  setTraceLog(1, [&](const TraceEntry& entry) {
+    if (entry.tag == 0x3901F4) steps += Common::toUtf8(entry.text) + "; ";
+  });
   ASSERT_TRUE(setter.Init(*getLocalComputer()).ok());
+  setTraceLog(0, nullptr);
+  EXPECT_EQ(
+      steps,
+      "0x3901F4 SingleOsLetterSetterImpl::Init; 0x3901F4 FindSingleOsOnComputer; 0x3901F4 Only one OS is found; ");
 
   std::uint32_t freeLetters = 0b1111;
   setter.removeUsedLetters(freeLetters);

@@ -4,7 +4,7 @@
 #include "boot/detection/os_iterator.h"
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/views/errors.h"
-#include "boot/views/trace.h"
+#include "common/trace.h"
 #include "engine/model/computer.h"
 
 namespace kel {
@@ -16,6 +16,11 @@ std::optional<std::uint8_t> letterOf(const MountedPartition& mount) {
   const Common::WString& point = mount.getMountPoint();
   if (point.empty() || point[0] < u'C' || point[0] > u'Z') return std::nullopt;
   return static_cast<std::uint8_t>(point[0]);
+}
+
+void traceStep(const char* step) {
+  constexpr int detailLevel = 1;
+  ::traceText(detailLevel, Common::ErrorRecord::createNarrow(BootError::letterStep, step));
 }
 
 }  // namespace
@@ -31,16 +36,16 @@ SingleOsLetterSetterImpl::~SingleOsLetterSetterImpl() {
 }
 
 Error FindSingleOsOnComputer(const ComputerPtr& computer, OsPtr& system) {
-  trace("FindSingleOsOnComputer");
+  traceStep("FindSingleOsOnComputer");
   const std::vector<OsPtr> systems = all(createOsIterator(computer));
   if (systems.empty()) return bootError(BootError::noSingleSystem);
   system = systems.front();
-  trace("%s", systems.size() > 1 ? "More then one OS is found" : "Only one OS is found");
+  traceStep(systems.size() > 1 ? "More then one OS is found" : "Only one OS is found");
   return systems.size() > 1 ? bootError(BootError::noSingleSystem) : Error();
 }
 
 Error SingleOsLetterSetterImpl::Init(const lu_computer& computer) {
-  trace("SingleOsLetterSetterImpl::Init");
+  traceStep("SingleOsLetterSetterImpl::Init");
   OsPtr system;
   try {
     const Error error = FindSingleOsOnComputer(engineViews().createComputerInfo(computer.number), system);
