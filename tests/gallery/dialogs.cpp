@@ -57,7 +57,9 @@ const std::vector<LockHolder>& holders() {
   return programs;
 }
 
-Made makeLock() { return std::make_unique<FXQLuLockDialog>(root(), u"sda2 (Photos)", FXQLuLockDialog::unlocked, true); }
+constexpr std::uint32_t lockOptions = FXQLuLockDialog::usualOptions | FXQLuLockDialog::offersToFree |
+                                      FXQLuLockDialog::optionFor(FXQLuLockDialog::unlocked);
+Made makeLock() { return std::make_unique<FXQLuLockDialog>(root(), u"sda2 (Photos)", lockOptions); }
 
 Made makeHolders() { return std::make_unique<FXQLockHoldersDialog>(root(), u"sda2 (Photos)", holders()); }
 

@@ -86,16 +86,18 @@ TEST_F(OtherDialogsTest, TheMessengerBringsBackTheButton) {
 }
 
 TEST_F(OtherDialogsTest, APartitionInUseIsAskedAbout) {
-  const auto ask = [&](FXQLuLockDialog::Without without, Steps steps) {
-    FXQLuLockDialog dialog(app.getRootWindow(), u"sda1 <b>", without, true);
+  using Lock = FXQLuLockDialog;
+  const auto ask = [&](Lock::Without without, Steps steps, std::uint32_t options = Lock::usualOptions) {
+    Lock dialog(app.getRootWindow(), u"sda1 <b>", options | Lock::offersToFree | Lock::optionFor(without));
     return answer([&] { return dialog.execute(); }, std::move(steps));
   };
-  using Lock = FXQLuLockDialog;
   EXPECT_EQ(ask(Lock::noWay, {wait, pressing(Qt::Key_Return)}), Lock::tryAgain);
   EXPECT_EQ(ask(Lock::noWay, {pressing(Qt::Key_Return), wait, pressing(Qt::Key_F, Qt::AltModifier)}), Lock::freeNow);
   EXPECT_EQ(ask(Lock::way1, {wait, pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnWithout);
   EXPECT_EQ(ask(Lock::unlocked, {wait, pressing(Qt::Key_G, Qt::AltModifier)}), Lock::goOnUnlocked);
   EXPECT_EQ(ask(Lock::way1, {wait, pressing(Qt::Key_Escape)}), Lock::giveUp);
+  const Steps onlyButton = {wait, pressing(Qt::Key_Return), pressing(Qt::Key_F, Qt::AltModifier)};
+  EXPECT_EQ(ask(Lock::noWay, onlyButton, DECOR_TITLE), Lock::freeNow);
 }
 
 TEST_F(OtherDialogsTest, ProgramsHaveTheNamesOfTheDesktopsMenu) {

@@ -54,7 +54,9 @@ VolumeLockAnswer FXQLuApp::askVolumeLocked(std::uint32_t holderId, std::uint32_t
   lockHolders_ = files;
   lockedVolumeName_ = name;
   FXWindow* const main = getMainWindow();
-  FXQLuLockDialog dialog(main ? main : getRootWindow(), name, way, flags & volumeMayBeDismounted);
+  const std::uint32_t freeing = flags & volumeMayBeDismounted ? FXQLuLockDialog::offersToFree : 0u;
+  FXQLuLockDialog dialog(main ? main : getRootWindow(), name,
+                         FXQLuLockDialog::usualOptions | freeing | FXQLuLockDialog::optionFor(way));
   dialog.setTarget(this);
   dialog.setSelector(ID_LOCK_HOLDERS);
   switch (dialog.execute()) {

@@ -14,6 +14,7 @@
 namespace {
 
 constexpr int widest = 400;
+constexpr std::uint32_t windowOptions = FXQLuLockDialog::offersToFree - 1;  // the others are the dialog's own
 
 constexpr FXMapEntry lockMap[] = {
     fxMap<&FXQLuLockDialog::onLink>(SEL_COMMAND, FXQLuLockDialog::ID_LINK),
@@ -26,22 +27,22 @@ constexpr FXMapEntry lockMap[] = {
 
 FXIMPLEMENT(FXQLuLockDialog, FXDialogBox, lockMap)
 
-FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, Without without, bool mayBeFreed)
-    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::partitionInUseTitle], dialogDecorations, {},
-                  16, 8) {
+FXQLuLockDialog::FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, std::uint32_t options)
+    : FXDialogBox(dialogOwner(owner->getApp(), owner), catalogueTexts[Text::partitionInUseTitle],
+                  options & windowOptions, {}, 16, 8) {
   choices_ = new FXVerticalFrame(this, LAYOUT_SIDE_BOTTOM | LAYOUT_FILL_X | PACK_UNIFORM_HEIGHT, {0, 0, 8, 0}, 6);
   const auto add = [&](TextId text, const char* icon, Answer answer) {
     return new FXButton(choices_, catalogueTexts[text], getApp()->loadIcon(icon), this, ID_ANSWER + answer,
                         FRAME_RAISED | FRAME_THICK | LAYOUT_FILL_X | JUSTIFY_LEFT | ICON_BEFORE_TEXT, {4, 8, 4, 4});
   };
-  add(Text::lockTryAgain, "lock_retry", tryAgain)->setDefault();
-  if (mayBeFreed) add(Text::freeItNow, "lock_force", freeNow);
-  if (without != noWay) {
-    constexpr TextId ways[] = {Text::goOnWithoutLock1, Text::goOnWithoutLock2, Text::goOnWithoutLock3,
-                               Text::goOnWithoutLock4};
+  if (options & offersRetry) add(Text::lockTryAgain, "lock_retry", tryAgain)->setDefault();
+  if (options & offersToFree) add(Text::freeItNow, "lock_force", freeNow);
+  constexpr TextId ways[] = {Text::goOnWithoutLock1, Text::goOnWithoutLock2, Text::goOnWithoutLock3,
+                             Text::goOnWithoutLock4};
+  const std::uint32_t without = options / optionFor(way1);
+  if (without >= way1 && without <= way4)
     add(ways[without - 1], "lock_continue", without == unlocked ? goOnUnlocked : goOnWithout);
-  }
-  add(Text::giveUpStep, "lock_cancel", giveUp);
+  if (options & offersToGiveUp) add(Text::giveUpStep, "lock_cancel", giveUp);
   // It comes in the middle of the writing: a press so soon is for what was there before.
   for (FXWindow* choice : choices_->children()) choice->disable();
   getApp()->addTimeout(this, 0, guardTime);
@@ -67,7 +68,7 @@ long FXQLuLockDialog::onCmdAnswer(FXObject*, FXSelector selector, void*) {
 }
 
 long FXQLuLockDialog::onCmdCancel(FXObject* sender, FXSelector, void* data) {
-  if (!choices_->getFirst()->isEnabled()) return 1;
+  if (const FXWindow* first = choices_->getFirst(); first && !first->isEnabled()) return 1;
   return onCmdAnswer(sender, fxSelector(SEL_COMMAND, ID_ANSWER + giveUp), data);
 }
 

@@ -20,10 +20,15 @@ class FXQLuLockDialog : public FXDialogBox {
   enum Without { noWay = 0, way1 = 1, unlocked = 2, way3 = 3, way4 = 4 };
   enum Answer { giveUp = 0, tryAgain = 1, freeNow = 2, goOnWithout = 3, goOnUnlocked = 4 };
   static constexpr unsigned ID_LINK = 72, ID_ANSWER = 73;
+  /// The buttons that it has. The window's close box comes with one to give up.
+  enum Option : std::uint32_t { offersToFree = 0x08000000, offersRetry = 0x10000000, offersToGiveUp = DECOR_CLOSE };
+  static constexpr std::uint32_t usualOptions = dialogDecorations | offersRetry | offersToGiveUp;
+  /// The highest bits of the options.
+  static constexpr std::uint32_t optionFor(Without without) { return std::uint32_t{without} << 29; }
 
   FXQLuLockDialog() = default;
   /// The target is told by SEL_COMMAND when the user wants to see the programs that are in the way.
-  FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, Without without, bool mayBeFreed);
+  FXQLuLockDialog(FXWindow* owner, Common::WStringView partition, std::uint32_t options);
 
   int getDefaultWidth() override;
 
