@@ -54,12 +54,14 @@ std::set<std::uint64_t> disksOf(const std::set<DiskPlace>& places) {
 
 }  // namespace
 
-recover_wizard::recover_wizard(FXQLuApp* app)
-    : FXQWizardDialog(withHelp(app), catalogueTexts[Text::wizardTitle], app->loadIcon("quorvex"), wizardOptions),
+recover_wizard::recover_wizard(FXQLuApp* app, Common::WStringView title, FXIcon* windowIcon, FXIcon* logo,
+                               FXIcon* welcomePicture)
+    : FXQWizardDialog(withHelp(app), title.empty() ? WString(catalogueTexts[Text::wizardTitle]) : WString(title),
+                      logo ? logo : app->loadIcon("quorvex"), wizardOptions),
       app_(app),
-      pages_(std::in_place, *this),
+      pages_(std::in_place, *this, welcomePicture ? welcomePicture : app->loadIcon("welcome")),
       search_(std::in_place, *app, [this] { showNews(); }) {
-  setIcon(app->loadIcon("salvadex"));
+  setIcon(windowIcon ? windowIcon : app->loadIcon("salvadex"));
 }
 
 recover_wizard::~recover_wizard() = default;

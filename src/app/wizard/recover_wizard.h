@@ -13,7 +13,9 @@ class recover_wizard : public FXQWizardDialog, public RecoveryPageIds {
 
  public:
   recover_wizard() = default;
-  explicit recover_wizard(FXQLuApp* app);
+  /// What isn't given is the program's own.
+  explicit recover_wizard(FXQLuApp* app, Common::WStringView title = {}, FXIcon* windowIcon = nullptr,
+                          FXIcon* logo = nullptr, FXIcon* welcomePicture = nullptr);
   ~recover_wizard() override;
 
   int getNextPage(int id) override;

@@ -36,8 +36,8 @@ TextId adviceAfter(const SearchNews& news, bool isTicking) {
 
 }  // namespace
 
-RecoveryPages::RecoveryPages(FXQWizardDialog& wizard) : wizard_(wizard) {
-  addWelcome();
+RecoveryPages::RecoveryPages(FXQWizardDialog& wizard, FXIcon* welcomePicture) : wizard_(wizard) {
+  addWelcome(welcomePicture);
   addChoices(modePage, {Text::modeTitle, Text::modeSubtitle}, Text::modeQuestion, searchChoice,
              {{automatic, Text::automaticMode, Text::automaticModeDescription},
               {manual, Text::manualMode, Text::manualModeDescription}});
@@ -97,9 +97,9 @@ FXQWizardTextView* RecoveryPages::addEnd(Page id, TextId text) {
   return view;
 }
 
-void RecoveryPages::addWelcome() {
+void RecoveryPages::addWelcome(FXIcon* picture) {
   auto content = std::make_unique<FXQWizardVerticalItem>();
-  content->addSubitem(std::make_unique<FXQWizardStatic>(u"", FXApp::instance()->loadIcon("welcome")));
+  content->addSubitem(std::make_unique<FXQWizardStatic>(u"", picture));
   if (needsRights()) content->addSubitem(std::make_unique<FXQWizardTextView>(describeMissingRights()));
   for (const TextId text : {Text::welcome, Text::welcomePromise, Text::welcomeAdvice}) addText(*content, text);
   addFullColour(welcomePage, std::move(content), 0);

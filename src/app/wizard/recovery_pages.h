@@ -37,7 +37,7 @@ class RecoveryPages : RecoveryPageIds {
   enum Mode : std::uint32_t { automatic = 14, manual = 15 };
 
   /// Adds them to the wizard.
-  explicit RecoveryPages(FXQWizardDialog& wizard);
+  RecoveryPages(FXQWizardDialog& wizard, FXIcon* welcomePicture);
 
   // What the user has chosen on them
   std::uint32_t searchChoice = automatic;
@@ -75,7 +75,7 @@ class RecoveryPages : RecoveryPageIds {
   void addChoices(Page id, Banner banner, TextId question, std::uint32_t& value, std::initializer_list<Choice> choices);
   FXQWizardTextView* addEnd(Page id, TextId text);
   void addNotes(Page id, FXQWizardBaseItem& content);
-  void addWelcome();
+  void addWelcome(FXIcon* picture);
   void addSearch();
   void addResult();
   void addRegions();
