@@ -49,8 +49,10 @@ void repairControlSet(const PartitionMapping& mapping, RegKey& controlSet) {
     cloneMovedVolumeInstanceKeys(mapping, {*volumeClass, *instances});
     addVolumeInstanceKeys(*computer, {*volumeClass, *instances});
   }
-  // A group that Windows doesn't start from is still what it was, and to ask for it has all disks read once more.
-  if (mapping.preferredDisk->getEngineValue271() == dynamicDiskType) writeDmioBootInfo(*computer, controlSet, true);
+  const auto isDynamic = [](const DiskPtr& disk) { return disk->getEngineValue271() == dynamicDiskType; };
+  // Without such a disk there is no group, and to ask for it has all disks read once more.
+  if (std::ranges::any_of(all(computer->getDisks()), isDynamic))
+    writeDmioBootInfo(*computer, controlSet, isDynamic(mapping.preferredDisk));
 }
 
 void repairSystemHive(const PartitionMapping& mapping, const PartitionPtr& bootPartition, RegKey& system) {
