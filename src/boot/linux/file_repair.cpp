@@ -60,12 +60,6 @@ WString FileRepair::systemOn(const PartitionPtr& partition) const {
   return kel::nameOfLinuxOn(roots.size() == 1 ? roots.front() : partition);
 }
 
-std::string FileRepair::changeIdOf(const PartitionPtr& root) const {
-  const auto isOfRoot = [&](const auto& each) { return kel::samePartition(each.first, root); };
-  const auto found = std::ranges::find_if(changeIds_, isOfRoot);
-  return found == changeIds_.end() ? "" : found->second;
-}
-
 void FileRepair::noteSaved(const PartitionPtr& partition, const std::string& path) {
   if (const auto text = kel::readPartitionPath(partition, path)) savedMenus_.emplace(*text, partition);
 }

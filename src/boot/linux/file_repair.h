@@ -20,7 +20,7 @@ class FileRepair {
 
   const PartitionMapping& mapping;
   const LinuxSystems systems;
-  /// Random. It marks each fstab that this run has corrected, but never in the file: only names change there.
+  /// Random. A comment with it marks each fstab that this run has corrected.
   const std::string runChangeId;
 
   /// The computer's own view, for one that hides its neighbours. Empty when it has none.
@@ -61,10 +61,6 @@ class FileRepair {
   /// Only of a partition that a Linux starts from and that this commit has changed: else it is no news.
   void reportUnreadable(const kel::PartitionPtr& partition, const Common::Error& reason) const;
 
-  /// Of the run that has corrected the system's fstab; empty when none has.
-  std::string changeIdOf(const kel::PartitionPtr& root) const;
-  void setChangeId(const kel::PartitionPtr& root) { changeIds_.emplace_back(root, runChangeId); }
-
   // A menu that was saved must not follow again. It is known by its text, for links give it several paths.
   void noteSaved(const kel::PartitionPtr& partition, const std::string& path);
   bool wasSaved(const kel::PartitionPtr& partition, const std::string& path) const;
@@ -75,7 +71,6 @@ class FileRepair {
 
   kel::RepairRun& run_;
   std::multimap<std::string, kel::PartitionPtr> savedMenus_;
-  std::vector<std::pair<kel::PartitionPtr, std::string>> changeIds_;
 };
 
 }  // namespace RestoreAnywhere

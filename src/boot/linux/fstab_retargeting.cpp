@@ -66,7 +66,6 @@ bool remapFstabEntry(const FileRepair& repair, const PartitionPtr& root, FstabEn
 
 Error retargetFstabOn(FileRepair& repair, const PartitionPtr& root) try {
   traceStep(Text::retargetingFstab);
-  if (const std::string id = repair.changeIdOf(root); !id.empty() && id == repair.runChangeId) return {};
   const auto fstab = FstabConfig::create(std::make_unique<PartitionFile>(root, fstabPath));
   const LinuxSystem* system = repair.systems.on(root);
   if (const Error& cause = fstab->readError(); cause.failed() || !system) {
@@ -74,6 +73,8 @@ Error retargetFstabOn(FileRepair& repair, const PartitionPtr& root) try {
     if (system && cause.code() != Common::ErrorCode::fileNotFound) repair.reportUnreadable(root, error);
     return failed(error);
   }
+
+  if (const std::string id = fstab->changeId(); !id.empty() && id == repair.runChangeId) return {};
 
   const std::vector<Verdict> verdicts = judge(repair, *system);
   TextsToWrite changes;
@@ -85,11 +86,11 @@ Error retargetFstabOn(FileRepair& repair, const PartitionPtr& root) try {
     changes.emplace_back(entry.spec + ' ' + entry.file, system->mounts[i].line.spec + ' ' + entry.file);
   }
   if (changes.empty()) return {};
+  fstab->setChangeId(repair.runChangeId);
   const Error error = repair.change(root, Text::changedFstab, [&] {
     const Error cause = fstab->save();
     return cause.ok() ? cause : failed(repair.adviseToWrite(root, changes, cause));
   });
-  if (error.ok()) repair.setChangeId(root);
   return error.ok() || error.code() == RetargetError::retargetingFailed ? error : failed(error);
 } catch (const Error& error) {
   repair.reportUnreadable(root, failed(error));

@@ -80,7 +80,12 @@ std::string LinuxDisk::readExt(unsigned number, const std::string& file) const {
   const TemporaryFolder folder;
   runTool("debugfs -R 'dump " + file + " " + (folder / "file") + "' '" + path() + "?offset=" + byteOffsetOf(number) +
           "'");
-  return folder.contents("file");
+  return withoutMark(folder.contents("file"));
+}
+
+std::string withoutMark(std::string fstab) {
+  const std::size_t mark = fstab.find("# Bootability restore: ");
+  return mark == fstab.npos ? fstab : fstab.erase(mark, fstab.find('\n', mark) + 1 - mark);
 }
 
 std::string LinuxDisk::uuid(unsigned number) const {

@@ -15,6 +15,7 @@ class LinuxDisk : public InstalledDisk {
   /// As mkfs makes it today. Its file "who" has the point, so that a system can tell that it has mounted the right one.
   void fillExt(unsigned number, const std::string& point, Files files = {}, const std::string& kind = "ext4");
   void fillSwap(unsigned number);
+  /// Without the mark of an fstab.
   std::string readExt(unsigned number, const std::string& path) const;
   std::string uuid(unsigned number) const;
 
@@ -28,6 +29,9 @@ class LinuxDisk : public InstalledDisk {
  private:
   std::string byteOffsetOf(unsigned number) const { return std::to_string(was(number).start * sectorSize()); }
 };
+
+/// The text of an fstab without the comment by which a run marks that it has corrected it.
+std::string withoutMark(std::string fstab);
 
 Files operator+(Files a, const Files& b);
 std::string unpackedFile(const std::string& package, const std::string& path);

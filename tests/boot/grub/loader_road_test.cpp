@@ -91,8 +91,8 @@ TEST(LoaderRoad, GrubFollowsItsSystemToAnotherDisk) {
     EXPECT_EQ(installedPrefix(disk, other), prefixOf(number));
     MadeWorkspace views;
     const auto moved = views.add()->add(other)->findPartitionByNumber(0, number);
-    EXPECT_EQ(outputOf("{ debugfs -R 'cat etc/fstab' '" + other.path() +
-                       "?offset=" + std::to_string(moved->getStartSector() * 512) + "' 2>/dev/null; }"),
+    EXPECT_EQ(withoutMark(outputOf("{ debugfs -R 'cat etc/fstab' '" + other.path() +
+                                   "?offset=" + std::to_string(moved->getStartSector() * 512) + "' 2>/dev/null; }")),
               "UUID=" + uuid + " / ext4 rw\n" + data);
   }
 }

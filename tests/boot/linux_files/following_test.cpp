@@ -5,6 +5,7 @@
 
 #include "boot/engine_views/lu1_object_creator.h"
 #include "boot/files/files.h"
+#include "boot/grub/linux_disk.h"
 #include "boot/linux_files/partition_name.h"
 #include "boot/linux_mapping/retarget_errors.h"
 #include "boot/linux_mapping/uefi_location.h"
@@ -35,7 +36,7 @@ kel::BootReport expectFollowed(const char* layout, const char* fstab, const char
   MadeLinux system(layout);
   system.root->files->put("etc/fstab", fstabOf(fstab));
   kel::BootReport report = system.repair();
-  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(now));
+  EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")), fstabOf(now));
   return report;
 }
 
@@ -116,10 +117,10 @@ TEST(FstabFollows, WhileOthersStayLostAndAgainWhenTheyAreBack) {
     partly.context.leftOut = {{"", "", kel::engineNumberOf(partly.disk->identifier), lostStart}};
     partly.root->files->put("etc/fstab", fstabOf(each.fstab));
     partly.repair(lu_api_boot_restore::partly);
-    EXPECT_EQ(partly.root->files->contents("etc/fstab"), fstabOf(each.meanwhile));
+    EXPECT_EQ(withoutMark(partly.root->files->contents("etc/fstab")), fstabOf(each.meanwhile));
     whole.root->files->put("etc/fstab", fstabOf(each.meanwhile));
     EXPECT_EQ(troublesOf(whole.repair()), "");
-    EXPECT_EQ(whole.root->files->contents("etc/fstab"), fstabOf(each.fstab));
+    EXPECT_EQ(withoutMark(whole.root->files->contents("etc/fstab")), fstabOf(each.fstab));
   }
 }
 
@@ -218,7 +219,7 @@ TEST(FstabFollows, ToAnotherDiskTogetherWithTheMenu) {
     system.root->files->put("etc/fstab", fstabOf(each.fstab));
     system.root->files->put("boot/grub/menu.lst", menuFor("(hd0,0)", "/dev/sda1"));
     const kel::BootReport report = system.repair();
-    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabOf(each.now));
+    EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")), fstabOf(each.now));
     EXPECT_EQ(system.root->files->contents("boot/grub/menu.lst"),
               each.moved[0] == 1 ? menuFor("(,1)", root) : menuFor("(hd0,0)", "/dev/sda1"));
     EXPECT_EQ(troublesOf(report), "");
@@ -231,7 +232,7 @@ TEST(FstabFollows, ToAnotherDiskAndNotToTheOneThatHasItsNumberNow) {
   system.move(moved, *system.addDisk(""), 1);
   system.root->files->put("etc/fstab", fstabOf("UUID=1 / ext4, sda5 /x ext4"));
   system.repair();
-  EXPECT_EQ(system.root->files->contents("etc/fstab"),
+  EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")),
             fstabOf("UUID=1 / ext4, UUID=15151515-1515-1515-1515-151515151515 /x ext4"));
 }
 
@@ -243,7 +244,7 @@ TEST(FstabFollows, NotToADiskWhoseTableGivesItNoNameAndTheUserIsTold) {
   const std::string fstab = fstabOf("sda1 / ext4, sda2 /b btrfs");
   system.root->files->put("etc/fstab", fstab);
   EXPECT_THAT(troublesOf(system.repair()), testing::HasSubstr("/dev/sda2"));
-  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab);
+  EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")), fstab);
 }
 
 TEST(FstabFollows, NotWhereItIsACopysOrAClonesOrMeansAnotherDisk) {
@@ -297,8 +298,8 @@ TEST(FstabFollows, ItsOwnDiskWhereACloneHasKeptTheGuids) {
   for (const int i : {0, 1}) clone->partitions[i]->serial = system.disk->partitions[i]->serial;
   for (const auto& root : {system.root, clone->partitions[0]}) root->files->put("etc/fstab", fstabFor(*clone));
   system.repair();
-  EXPECT_EQ(system.root->files->contents("etc/fstab"), fstabFor(*system.disk));
-  EXPECT_EQ(clone->partitions[0]->files->contents("etc/fstab"), fstabFor(*clone));
+  EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")), fstabFor(*system.disk));
+  EXPECT_EQ(withoutMark(clone->partitions[0]->files->contents("etc/fstab")), fstabFor(*clone));
 }
 
 TEST(FstabFollows, NotFromAnUnpluggedDiskToAWindowsThatWasNeverLost) {
@@ -316,7 +317,7 @@ TEST(FstabFollows, NotFromAnUnpluggedDiskToAWindowsThatIsBack) {
                                       " /win ntfs, " + unplugged[scheme == kel::Scheme::gpt] + " /backup ntfs");
     system.root->files->put("etc/fstab", fstab);
     EXPECT_THAT(system.repair().changes, IsEmpty());
-    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab);
+    EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")), fstab);
   }
 }
 
@@ -329,7 +330,7 @@ TEST(FstabFollows, WhatItsFilesTellWhereNoVolumeSaysWhereItWasMounted) {
                           "/dev/sda9: UUID=\"18181818-1818-1818-1818-181818181818\"\n");
   system.root->files->put("etc/fstab", fstabOf("sda6 / ext4, sda7 /boot ext4, sda8 /home ext4, sda9 /x ext4"));
   system.repair();
-  EXPECT_EQ(system.root->files->contents("etc/fstab"),
+  EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")),
             fstabOf("sda5 / ext4, sda6 /boot ext4, sda7 /home ext4, sda8 /x ext4"));
 }
 
@@ -348,12 +349,12 @@ TEST(FstabFollows, NotWhileASystemSleepsOrAfterAFailedCommit) {
     }
     const kel::BootReport report =
         system.repair(why == "commit" ? lu_api_boot_restore::broken : lu_api_boot_restore::whole);
-    EXPECT_EQ(system.root->files->contents("etc/fstab"), fstab) << why;
+    EXPECT_EQ(withoutMark(system.root->files->contents("etc/fstab")), fstab) << why;
     EXPECT_THAT(troublesOf(report), testing::HasSubstr(why == "commit" ? "wasn't finished" : "hibernated"));
   }
 }
 
-TEST(FstabFollows, OnceInEachRunWithoutAMarkInTheFile) {
+TEST(FstabFollows, OnceInEachRunThatItsMarkNames) {
   MadeLinux system("05ext 56root");
   const std::string before = fstabOf("sda5 / ext4"), after = fstabOf("sda6 / ext4");
   MemoryDir& files = *system.root->files;
@@ -365,10 +366,11 @@ TEST(FstabFollows, OnceInEachRunWithoutAMarkInTheFile) {
     const auto mapping = RestoreAnywhere::PartitionMapping::create(system.pairs());
     RestoreAnywhere::FileRepair repair(*mapping, run);
     EXPECT_TRUE(retargetFstab(system.root, repair).ok());
-    EXPECT_EQ(files.contents("etc/fstab"), after);
-    files.put("etc/fstab", before);
+    const std::string mark = "# Bootability restore: Change id = " + repair.runChangeId + '\n';
+    EXPECT_EQ(files.contents("etc/fstab"), mark + after);
+    files.put("etc/fstab", mark + before);
     EXPECT_TRUE(retargetFstab(system.root, repair).ok());
-    EXPECT_EQ(files.contents("etc/fstab"), before);
+    EXPECT_EQ(files.contents("etc/fstab"), mark + before);
     ids.insert(repair.runChangeId);
     EXPECT_EQ(ids.size(), runs);
   }

@@ -276,7 +276,7 @@ TEST(LinuxRoad, TheFilesOfARunningSystemAreChangedThroughItsMount) {
 
     const RecoveryOutcome outcome = recover({&disk}, {.device = device.path()});
     EXPECT_THAT(outcome.lines(outcome.changes), ElementsAre(HasSubstr("the start menu"), HasSubstr("/etc/fstab")));
-    EXPECT_EQ(runTool("cat " + root.path() + "/etc/fstab"), fstabFor(6));
+    EXPECT_EQ(withoutMark(runTool("cat " + root.path() + "/etc/fstab")), fstabFor(6));
     EXPECT_EQ(runTool("cat " + root.path() + '/' + menuPath), menuFor(6));
   }
 }

@@ -62,7 +62,7 @@ struct RestoredLinux : testing::TestWithParam<const char*> {
       return outputOf("{ debugfs -R 'cat " + file + "' '" + disk.path() +
                       "?offset=" + std::to_string(system.root.start * 512) + "' 2>/dev/null; }");
     };
-    EXPECT_EQ(read("etc/fstab"), system.fstab());
+    EXPECT_EQ(withoutMark(read("etc/fstab")), system.fstab());
     EXPECT_EQ(read("boot/grub/grub.cfg"), system.menu());
   }
 
