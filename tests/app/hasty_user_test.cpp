@@ -228,6 +228,22 @@ TEST_F(HastyUser, GetsAnUncertainFindOnlyByTickingIt) {
   EXPECT_TRUE(sees("A lost Btrfs volume"));
 }
 
+TEST_F(HastyUser, IsNotToldThatAllIsBackWhileDynamicVolumesStayLost) {
+  disk.sfdisk(
+      "label: gpt\nfirst-lba: 34\n34,2048,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\n"
+      "2082,204800,AF9B60A0-1431-4F62-BC68-3311714A69AD\n150M,40M,U");
+  const std::string volume = folder_ / "volume";
+  outputOf("truncate -s 60M " + volume + "; mkntfs -q -Q -F -p 2082 -H 255 -S 63 -s 512 -L Windows " + volume +
+           " 2>&1; dd seek=2082 conv=notrunc,sparse if=" + volume + " of=" + disk.path());
+  outputOf("mkfs.fat -F 32 -s 1 -n ESP --offset 307200 " + disk.path() + " 40960");
+  outputOf("dd if=/dev/zero of=" + disk.path() + " bs=1M count=1 conv=notrunc");
+  startOnDisk();
+  pass({welcome, mode, "Uncertain: inside dynamic Windows, Windows", result});
+  press("Proceed");
+  see("Copy what matters");
+  EXPECT_TRUE(sees("These partitions are back:"));
+}
+
 TEST_F(HastyUser, IsLedBackToAnUncertainFindWhenThereIsNothingElse) {
   const std::string path = disk.path();
   outputOf("mke2fs -q -t ext4 -L Home -E offset=1048576 " + path + " 64M");

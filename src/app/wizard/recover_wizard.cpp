@@ -232,8 +232,12 @@ int recover_wizard::leaveSummary() {
   std::erase_if(others.oldEntries, [&](const SearchNews::OldEntry& entry) {
     return std::ranges::count(result.restored, entry.disk, &FoundPartition::disk) == 0;
   });
-  result.leavesVolumes = std::ranges::any_of(
-      others.foreignVolumes, [&](const ForeignVolume& volume) { return !others.comesBackWithTable(volume); });
+  const auto isLeft = [&](const auto& volume) { return !others.comesBackWithTable(volume); };
+  result.leavesVolumes =
+      std::ranges::any_of(others.foreignVolumes, isLeft) ||
+      std::ranges::any_of(others.finds, [&](const FoundPartition& find) {
+        return !find.isCertain() && find.isNoFile && find.state != FoundPartition::queued && isLeft(find);
+      });
   showLastWindow(this, result, paragraphs({describeOutcome(result, renamings), omissions(others)}));
   return END;
 }
