@@ -127,8 +127,8 @@ class FstabConfigImpl final : public FstabConfig {
   }
 
   std::size_t findMarkerLine() const {
-    const auto hasMarker = [](const Line& line) { return line.text.find(changeIdMarker) != std::string::npos; };
-    return std::ranges::find_if(lines_, hasMarker) - lines_.begin();
+    const auto isMarker = [](const Line& line) { return line.text.starts_with(changeIdMarker); };
+    return std::ranges::find_if(lines_, isMarker) - lines_.begin();
   }
 
   std::unique_ptr<EditedFile> file_;

@@ -169,6 +169,15 @@ TEST(Fstab, WholeLinesAreWrittenInTheNormalForm) {
             "LABEL=a\\040b /a\\040b ext4 rw 0 2 \n");
 }
 
+TEST(Fstab, AnEntryWithTheMarkBehindItIsNotReplacedByIt) {
+  const std::string entry = "/dev/sda1 / ext4 rw 0 1 # Bootability restore: Change id = first\n";
+  std::string text = entry;
+  const auto fstab = FstabConfig::create(TextFile::of(text));
+  fstab->setChangeId("second");
+  fstab->save();
+  EXPECT_EQ(text, "# Bootability restore: Change id = second\n" + entry);
+}
+
 TEST(Fstab, TheDeviceListIsWhatBlkidPrints) {
   const std::string text =
       "/dev/sda1: PARTUUID=\"p\" UUID=\"1234-ABCD\" TYPE=\"vfat\"\n/dev/sda2: TYPE=\"swap\"\n"
