@@ -233,6 +233,13 @@ TEST(RegistryFixups, NameTheDiskGroupAndTheNewMachine) {
                            "dmboot/Start,DWORD,0x00000000\n", "Timetab2/BareMetal,DWORD,0x00000001\n"}) {
     EXPECT_THAT(read, HasSubstr(line));
   }
+  // The disks beside a Windows may be another computer's.
+  const std::string kept = lookUp(makeHive([&](Fdisk::RegKey& root) {
+    setValue(*createKey(root, u"Services\\dmio\\Boot Info\\Primary Disk Group"), u"ID", {"SZ", WString(u"its own")});
+    writeDmioBootInfo(computer, root, false);
+  }));
+  EXPECT_THAT(kept, HasSubstr("Primary Disk Group/ID,SZ,its own\n"));
+  EXPECT_THAT(kept, testing::Not(HasSubstr("Dg0")));
 }
 
 }  // namespace

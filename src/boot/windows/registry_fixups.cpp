@@ -77,6 +77,8 @@ void writeDmioBootInfo(const computer_info& computer, RegKey& controlSet, bool s
   const std::string name = computer.getName();
   if (guid.isZero() || name.empty()) return;
   const KeyPtr group = createKey(controlSet, u"Services\\dmio\\Boot Info\\Primary Disk Group");
+  // A group beside it may be another computer's: Windows would call its own volumes foreign.
+  if (!startsFromDynamicDisk && !group->value(u"ID")->get().name().empty()) return;
   setValue(*group, u"ID", {"SZ", toWString(lowerCase(guid.toString()))});
   setValue(*group, u"Name", {"SZ", toWString(name)});
   if (const KeyPtr driver = startsFromDynamicDisk ? controlSet.openKey(u"Services\\dmboot") : nullptr) {
