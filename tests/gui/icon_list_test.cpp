@@ -323,6 +323,18 @@ TEST_F(IconListTest, ATableHasRoomForItsHeaderAndItsTexts) {
   EXPECT_EQ(list->getDefaultHeight(480), list->getHeader()->getDefaultHeight() + list->getCellHeight());
 }
 
+TEST_F(IconListTest, TheScrollBarChangesNoColumn) {
+  auto* rows = new FXQSimpleList(window.get(), LAYOUT_FILL, &target, 5);
+  rows->appendColumn(u"Name", FXQColumnInfo::STRETCHED);
+  rows->addItem(u"pear");
+  open(*window);
+  const int width = rows->getColumnWidth(0), viewport = rows->getViewportWidth();
+  for (int i = 0; i < 40; ++i) rows->addItem(u"leek");
+  pump();
+  EXPECT_LT(rows->getViewportWidth(), viewport);
+  EXPECT_EQ(rows->getColumnWidth(0), width);
+}
+
 TEST_F(IconListTest, TheHelpOfAnItemUnderThePointerGoesWithIt) {
   makeList()->setViewStyle(FXQIconList::CATEGORY, false);
   show();

@@ -239,7 +239,7 @@ void FXQIconList::fitColumns(int width) {
 void FXQIconList::sizeColumns() {
   const std::vector<int> before = header_->getColumnWidths();
   autoSizeColumns();
-  fitColumns(getViewportWidth() - verticalScrollBar()->getDefaultWidth() - besideColumns);
+  fitColumns(getWidth() - verticalScrollBar()->getDefaultWidth() - besideColumns);
   if (header_->getColumnWidths() != before) root().recalcAll();
 }
 
