@@ -1215,6 +1215,23 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfWhereADiskThatAnotherSystemUsedApartLacksTh
   EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
 }
 
+TEST_F(GroupWithAPast, ReadsTheGoodHalfBesideADiskThatCallsItsOwnHalfOldAndLacksTheRecordsOfTheOthers) {
+  makeGroup(3);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  const std::uint64_t records = disks.read().findDiskById(1)->heads.vblkAreaStart + 1;
+  keepOnly({2});
+  storeElsewhere(disks);
+  disks.putBack(1);
+  const LdmDiskGroup group = disks.read();
+  storeElsewhere(disks, false, &group);
+  keepOnly({3});
+  store(3);
+  disks.putBack(1);
+  disks.putBack(2);
+  disks.image(1).setSector(records, std::vector<std::byte>(sectorSize));
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy);
+}
+
 TEST_F(GroupWithAPast, IsReadWhereDisksThatWereUsedApartGaveTheNumberOfAPieceToAnotherRecord) {
   makeGroup(4);
   const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});

@@ -377,17 +377,22 @@ std::set<std::uint64_t> halvesBeside(const LdmDisk& disk, const LdmDiskGroup& gr
   return found;
 }
 
-/// Whether these records call a half of a mirror old since a store that the group has never had. They may lack the disk
-/// of that half.
-bool haveNewMark(const Records& own, const LdmDiskGroup& group) {
-  return std::ranges::any_of(own, [&](const Vblk& record) {
-    const auto *half = record.as<PlexFields>(),
-               *known = half ? group.records.fieldsOf<PlexFields>(record.rid) : nullptr;
-    const auto* volume = known ? own.fieldsOf<VolumeFields>(half->Parent) : nullptr;
-    const auto* now = volume ? group.records.fieldsOf<VolumeFields>(known->Parent) : nullptr;
-    return now && now->GUID == volume->GUID && half->LogComId > known->LogComId &&
-           half->PlxFlags & ~known->PlxFlags & PlexFields::waitsForCopy;
-  });
+/// Halves of mirrors that these records call old since a store that the group has never had. They may lack the disks of
+/// those.
+std::set<std::uint64_t> newlyMarkedHalves(const Records& own, const LdmDiskGroup& group) {
+  std::set<std::uint64_t> found;
+  for (const Vblk& record : own) {
+    const auto* half = record.as<PlexFields>();
+    const Vblk* known = half ? group.records.findRecordByRid(record.rid) : nullptr;
+    const auto* then = known ? known->as<PlexFields>() : nullptr;
+    const auto* volume = then ? own.fieldsOf<VolumeFields>(half->Parent) : nullptr;
+    const auto* now = volume ? group.records.fieldsOf<VolumeFields>(then->Parent) : nullptr;
+    const bool isMarked = now && now->GUID == volume->GUID && half->LogComId > then->LogComId &&
+                          half->PlxFlags & ~then->PlxFlags & PlexFields::waitsForCopy;
+    if (!isMarked) continue;
+    for (const Vblk* piece : group.records.childrenOf(*known)) found.insert(piece->rid);
+  }
+  return found;
 }
 
 void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
@@ -416,8 +421,10 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   forEach([&](LdmDisk& disk, const Database& own) {
     if (disk.diskRid == 0 || !disk.past.mayBeNewest) return;
     old.merge(oldPiecesBy(group, own, databases));
-    const bool isUnheard = isNoted(own) && !isHeardOf(own.vmdb.committedLogId.value(), disk, group, databases);
-    if (!own.isWhollyUnderstood && (isUnheard || haveNewMark(own.records, group))) old.merge(halvesBeside(disk, group));
+    if (own.isWhollyUnderstood) return;
+    old.merge(newlyMarkedHalves(own.records, group));
+    if (isNoted(own) && !isHeardOf(own.vmdb.committedLogId.value(), disk, group, databases))
+      old.merge(halvesBeside(disk, group));
   });
   for (const LdmDisk& disk : group.disks) {
     const bool isLogged = disk.diskType == LdmDiskType::Stalled && disk.loggedStore != 0;
