@@ -67,7 +67,9 @@ struct XfsLoggedInode {
   std::array<char, 2> magic;
   std::array<std::byte, 2> mode;
   std::uint8_t version;
-  std::array<std::byte, 43> fields;
+  std::array<std::byte, 27> fields;
+  little_uint64_buf_t access;  // reading alone may fill the log
+  little_uint64_buf_t modification;
   little_uint64_buf_t change;  // by the system's own clock, which no program sets
   std::array<std::byte, 64> otherFields;
   little_uint64_buf_t moreFlags;  // from version 3 on
@@ -77,17 +79,21 @@ struct XfsLoggedInode {
     return magic == std::array{'N', 'I'} &&
            length >= (version < 3 ? offsetof(XfsLoggedInode, otherFields) : sizeof *this);
   }
-  std::uint64_t changeTime() const {
+  std::uint64_t lastUse() const { return std::max(toSeconds(access.value()), toSeconds(change.value())); }
+
+ private:
+  std::uint64_t toSeconds(std::uint64_t time) const {
     constexpr std::uint64_t countsNanoseconds = 8, nanoseconds = 1'000'000'000, first = std::uint64_t{1} << 31;
-    const std::uint64_t time = change.value();
-    if (version < 3 || (moreFlags.value() & countsNanoseconds) == 0) return time & 0xFFFF'FFFF;
+    if (version < 3 || (moreFlags.value() & countsNanoseconds) == 0) {
+      return static_cast<std::uint64_t>(std::max(static_cast<std::int32_t>(time), 0));
+    }
     return time / nanoseconds - std::min(time / nanoseconds, first);
   }
 };
 static_assert(offsetof(XfsLoggedInode, change) == 48 && offsetof(XfsLoggedInode, moreFlags) == 120);
 
 /// By the records that begin in these bytes of the log.
-std::uint64_t findLatestChange(std::string log, const VolumeId& volume) {
+std::uint64_t findLatestUse(std::string log, const VolumeId& volume) {
   constexpr std::size_t wordsPerHeader = XfsLogRecord::wordsInHeader, longestByOneHeader = wordsPerHeader * piece;
   const Common::ByteView view(log.data(), log.size());
   std::uint64_t latest = 0;
@@ -111,7 +117,7 @@ std::uint64_t findLatestChange(std::string log, const VolumeId& volume) {
       const auto head = view.at<XfsLogPart>(part);
       const auto inode = view.part(part + sizeof(XfsLogPart)).at<XfsLoggedInode>(0);
       if (!head || !inode) break;
-      if (inode->isWhole(head->length.value())) latest = std::max(latest, inode->changeTime());
+      if (inode->isWhole(head->length.value())) latest = std::max(latest, inode->lastUse());
       part += sizeof(XfsLogPart) + head->length.value();
     }
     place = (end - 1) / piece * piece;
@@ -121,7 +127,7 @@ std::uint64_t findLatestChange(std::string log, const VolumeId& volume) {
 
 }  // namespace
 
-std::uint64_t readXfsLastChange(Fdisk::SimpleDisk& disk, Common::ByteView superblock, std::uint64_t place) {
+std::uint64_t readLoggedXfsUse(Fdisk::SimpleDisk& disk, Common::ByteView superblock, std::uint64_t place) {
   constexpr std::uint64_t step = 4096, mostRead = 1 << 20, longestLog = std::uint64_t{2} << 30;
   const auto super = superblock.at<XfsSuperblock>(0);
   if (!super || super->log.value() == 0 || super->groupShift > 31 || super->blockSize.value() > 65536) return 0;
@@ -147,8 +153,9 @@ std::uint64_t readXfsLastChange(Fdisk::SimpleDisk& disk, Common::ByteView superb
   }
   for (const std::uint64_t end : {next * step, length / step * step}) {
     const std::uint64_t count = std::min(end, mostRead);
-    if (const std::uint64_t time = findLatestChange(readSectors(disk, start + end - count, count), super->id))
-      return time;
+    const std::uint64_t time = findLatestUse(readSectors(disk, start + end - count, count), super->id);
+    // What lies farther back may be years older than what it doesn't tell of.
+    if (time != 0 || count == mostRead) return time;
   }
   return 0;
 }

@@ -8,9 +8,9 @@
 
 namespace resizer {
 
-/// When any of its files or folders was last changed, in seconds since 1970: the log has the latest changes, also of a
-/// volume that wasn't unmounted. 0: it tells none, as after a repair, or lies on a disk of its own.
+/// When any of its files or folders was last read or changed, in seconds since 1970: the log has the latest uses, also
+/// of a volume that wasn't unmounted. 0: it tells none, as after a repair, or lies on a disk of its own.
 /// place: of the superblock, in bytes.
-std::uint64_t readXfsLastChange(Fdisk::SimpleDisk& disk, Common::ByteView superblock, std::uint64_t place);
+std::uint64_t readLoggedXfsUse(Fdisk::SimpleDisk& disk, Common::ByteView superblock, std::uint64_t place);
 
 }  // namespace resizer

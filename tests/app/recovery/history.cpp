@@ -111,14 +111,21 @@ Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB
   };
 }
 
-Step xfsInUse(std::uint64_t first, std::uint64_t lastChange) {
+/// The log of the XFS that begins there, in sectors.
+static std::pair<std::uint64_t, std::uint64_t> findXfsLog(const DiskImage& disk, std::uint64_t first) {
   using boost::endian::load_big_u32, boost::endian::load_big_u64;
+  const std::vector<std::byte> super = disk.sector(first);
+  const auto* bytes = reinterpret_cast<const unsigned char*>(super.data());
+  const std::uint64_t log = load_big_u64(bytes + 48), shift = bytes[124],
+                      sectorsInBlock = load_big_u32(bytes + 4) / 512;
+  const std::uint64_t block = (log >> shift) * load_big_u32(bytes + 84) + (log & ((std::uint64_t{1} << shift) - 1));
+  return {first + block * sectorsInBlock, load_big_u32(bytes + 96) * sectorsInBlock};
+}
+
+Step xfsInUse(std::uint64_t first, std::uint64_t lastChange, std::uint64_t lastRead) {
   return [=](DiskImage& disk) {
     const std::vector<std::byte> super = disk.sector(first);
-    const auto* bytes = reinterpret_cast<const unsigned char*>(super.data());
-    const std::uint64_t log = load_big_u64(bytes + 48), shift = bytes[124];
-    const std::uint64_t block = (log >> shift) * load_big_u32(bytes + 84) + (log & ((std::uint64_t{1} << shift) - 1));
-    const std::uint64_t place = first + block * load_big_u32(bytes + 4) / 512;
+    const std::uint64_t place = findXfsLog(disk, first).first;
     std::vector<std::byte> record(512), content(512);
     const auto put = [](std::vector<std::byte>& sector, std::size_t offset, std::uint32_t word) {
       boost::endian::store_big_u32(reinterpret_cast<unsigned char*>(&sector[offset]), word);
@@ -133,9 +140,20 @@ Step xfsInUse(std::uint64_t first, std::uint64_t lastChange) {
     put(record, 40, 2);
     put(content, 16, inodeLength);
     std::memcpy(&content[24], "NI\0\0\2", 5);
+    std::memcpy(&content[24 + 32], &lastRead, 4);
     std::memcpy(&content[24 + 48], &lastChange, 4);
     disk.setSector(place, record);
     disk.setSector(place + 1, content);
+  };
+}
+
+Step xfsLogWentRound(std::uint64_t first) {
+  return [=](DiskImage& disk) {
+    const auto [place, count] = findXfsLog(disk, first);
+    for (const std::uint64_t sector : {0, 1}) disk.setSector(place + count - 2 + sector, disk.sector(place + sector));
+    std::vector<std::byte> content(512);
+    content[3] = std::byte{2};  // the round
+    for (std::uint64_t sector = 0; sector < 2 * MiB; ++sector) disk.setSector(place + sector, content);
   };
 }
 

@@ -43,8 +43,10 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count);
 /// On its second disk the volumes would begin elsewhere. A pool holds pieces of other volumes.
 Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange = 1400000000,
                bool isPool = false);
-/// As if a file of the XFS that begins there had been changed then, by what its log has.
-Step xfsInUse(std::uint64_t first, std::uint64_t lastChange);
+/// As if a file of the XFS that begins there had been changed and read then, by what its log has.
+Step xfsInUse(std::uint64_t first, std::uint64_t lastChange, std::uint64_t lastRead = 0);
+/// As if its log had come round since, and told of no file in the first 2 MiB: mounting alone does that in time.
+Step xfsLogWentRound(std::uint64_t first);
 /// The boot record of an encrypted Windows volume, and the block that tells its length if there is one. birth: in
 /// seconds since 1970.
 Step bitLocker(std::uint64_t first, std::uint64_t count = 0, std::uint64_t birth = 0);
