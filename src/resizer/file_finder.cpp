@@ -1,6 +1,7 @@
 #include "resizer/file_finder.h"
 
 #include <tuple>
+#include <utility>
 
 #include "resizer/framework/entry.h"
 #include "resizer/recognition.h"
@@ -23,9 +24,10 @@ std::optional<FilePlace> FileFinder::findAt(std::uint64_t sector) {
 }
 
 std::optional<std::uint64_t> FileFinder::findLastWrite() {
-  std::optional<std::uint64_t> time;
-  if (volume_) std::ignore = runEntry([&] { time = volume_->FindLastWrite(); });
-  return time;
+  if (volume_ && !std::exchange(askedForLastWrite_, true)) {
+    std::ignore = runEntry([&] { lastWrite_ = volume_->FindLastWrite(); });
+  }
+  return lastWrite_;
 }
 
 }  // namespace resizer

@@ -27,6 +27,8 @@ class FileFinder {
  private:
   std::unique_ptr<FSProcessor> volume_;  // null when it can't be read
   std::map<std::uint64_t, std::optional<FilePlace>> known_;
+  bool askedForLastWrite_ = false;  // a long journal that can't be used would be read for each place
+  std::optional<std::uint64_t> lastWrite_;
 };
 
 }  // namespace resizer
