@@ -1989,6 +1989,14 @@ const Case cases[] = {
       at(60, 40, xfs), mountedSince(1)},
      "1+199 XFS:60+40",
      "dos 1:1+199"},
+    {"AnXfsInADiskImageOfAnExt4WithoutAJournalThatWasNotUnmounted",
+     {emptyTable, at(1, 199, oldExt4 + " -O ^has_journal"),
+      shell("yes | head -c 120M > $disk.f; printf '1M,100M\\n' | sfdisk -q $disk.f; "
+            "printf \"write $disk.f file\\nssv state 0\\n\" | E2FSPROGS_FAKE_TIME=1400000000 "
+            "debugfs -w -f - \"$disk?offset=1048576\"; rm $disk.f"),
+      at(60, 40, xfs)},
+     "1+199 XFS:60+40",
+     "dos 1:1+199"},
     {"AnXfsWhollyWhereAnOlderExt4HadADiskImage",
      {emptyTable, at(1, 199, oldExt4),
       shell("yes | head -c 120M > $disk.f; printf '1M,100M\\n' | sfdisk -q $disk.f; E2FSPROGS_FAKE_TIME=1400000000 "

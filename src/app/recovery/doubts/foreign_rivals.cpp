@@ -37,10 +37,10 @@ static bool isOutlivedBy(const FoundPartition& find, std::uint64_t lastUse) {
   return latest != 0 && latest + resizer::RaidUse::day < lastUse;
 }
 
-/// The same by its last write, if it surely notes that.
+/// Whether it surely was no longer written to by then.
 static bool isOutdatedBy(const Surroundings& around, const FoundPartition& find, const ForeignNote& note) {
   const std::optional<std::uint64_t> lastWrite = findLastWrite(around.disk, find);
-  return lastWrite ? resizer::RaidUse{.last = *lastWrite}.isOlderThan(note.lastUse) : isOutlivedBy(find, note.lastUse);
+  return lastWrite && resizer::RaidUse{.last = *lastWrite}.isOlderThan(note.lastUse);
 }
 
 /// When the volume that begins there was last written to, if it reaches over the place and notes that. Else 0.
