@@ -95,19 +95,23 @@ std::set<std::uint64_t> disksReplacedByCopies(const Records& records, const Reco
   std::set<std::uint64_t> unheard, replaced;  // the former are stores
   const auto forEachDisk = [&](auto&& work) {
     for (const Vblk* piece : others.piecesOf(volume)) {
-      const std::uint64_t rid = piece->as<SubdiskFields>()->DiskRID;
-      const auto* then = others.fieldsOf<DiskFields>(rid);
+      const auto& place = *piece->as<SubdiskFields>();
+      const auto* then = others.fieldsOf<DiskFields>(place.DiskRID);
       const Vblk* now = then ? records.findDiskByGuid(then->DiskGuid.text) : nullptr;
-      if (now) work(rid, then->LogId, now->as<DiskFields>()->LogId);
+      if (now) work(place, then->LogId, *now);
     }
   };
   // One less stands where a disk stays out, or another has told of it (see namesLastStore in disk_past), one more for a
   // doubt (numberOfDoubt in store_marks), and 0 where it was cleared.
-  forEachDisk([&](std::uint64_t, std::uint64_t then, std::uint64_t now) {
+  forEachDisk([&](const SubdiskFields&, std::uint64_t then, const Vblk& disk) {
+    const std::uint64_t now = disk.as<DiskFields>()->LogId;
     if (now != 0 && now + 1 < then) unheard.insert(then);
   });
-  forEachDisk([&](std::uint64_t rid, std::uint64_t then, std::uint64_t now) {
-    if (now > then + 1 && unheard.contains(then)) replaced.insert(rid);
+  forEachDisk([&](const SubdiskFields& place, std::uint64_t then, const Vblk& disk) {
+    if (disk.as<DiskFields>()->LogId <= then + 1 || !unheard.contains(then)) return;
+    // Another system may have taken the disk itself back without a word of the others. What is old here hides no data.
+    const Vblk* here = findPiece(records, disk, others, place);
+    if (!here || !isOldPiece(records, *here)) replaced.insert(place.DiskRID);
   });
   return replaced;
 }
