@@ -144,7 +144,10 @@ std::optional<std::uint64_t> ExtProcessor::ReadLastWrite() const {
 std::optional<std::uint64_t> ExtProcessor::FindLastWrite() {
   // The superblock tells when the volume was mounted or unmounted, which may be years apart.
   const auto super = readStructure<Superblock>(Superblock::place);
-  const bool wasUnmounted = !super.has(NeedsRecovery) && (super.state.value() & Superblock::isClean);
+  // A computer that is shut down only makes its root volume read-only. That looks the same, but notes no time.
+  constexpr std::uint64_t longestMounting = 60;
+  const bool wasUnmounted = !super.has(NeedsRecovery) && (super.state.value() & Superblock::isClean) &&
+                            super.writeTime.value() > super.mountTime.value() + longestMounting;
   if (wasUnmounted) return ReadLastWrite();
   if (!super.has(NeedsRecovery)) return std::nullopt;
   ReplayJournal();
