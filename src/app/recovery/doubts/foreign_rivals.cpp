@@ -7,6 +7,7 @@
 #include "app/recovery/doubts/foreign_volumes.h"
 #include "app/recovery/doubts/hosts.h"
 #include "app/recovery/doubts/neighbours.h"
+#include "app/recovery/doubts/overwritten_volumes.h"
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
@@ -25,7 +26,7 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
   const resizer::RaidUse other{.last = lastUse};
   const auto isYounger = [&](const auto& file) { return other.isOlderThan(file.second / 1000); };
   return !find.isPartlyOverwritten &&
-         (other.isOlderThan(find.birth) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
+         (wasMadeAfter(find, lastUse) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
 }
 
 /// Whether that was in use when it no longer was, as far as both tell.

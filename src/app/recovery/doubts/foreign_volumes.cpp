@@ -126,9 +126,8 @@ static bool endedBefore(const Surroundings& around, const ForeignVolume& volume,
 }
 
 bool cameAfter(const FoundPartition& find, const ForeignVolume& volume) {
-  const resizer::RaidUse use{.last = volume.lastUse};
   return volume.tellsLength && find.start > volume.start && holds(volume, find.start) &&
-         find.volumeEnd() > volume.start + volume.length && use.isOlderThan(find.birth);
+         find.volumeEnd() > volume.start + volume.length && wasMadeAfter(find, volume.lastUse);
 }
 
 const ForeignVolume* foreignVolumeOver(const Surroundings& around, const FoundPartition& find) {

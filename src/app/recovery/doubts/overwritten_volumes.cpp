@@ -19,6 +19,12 @@ bool isOlderThan(const FoundPartition& find, const resizer::RaidUse& raid) {
   return (find.birth != 0 || isLabelledFat) && raid.isNewerThan(find.lastWrite);
 }
 
+bool wasMadeAfter(const FoundPartition& find, std::uint64_t lastUse) {
+  const resizer::RaidUse use{.last = lastUse};
+  const bool isAsOld = find.birth != 0 && find.birth + resizer::RaidUse::day > lastUse;
+  return use.isOlderThan(find.birth) || (isAsOld && use.isOlderThan(find.lastWrite));
+}
+
 /// Whether a FAT or exFAT was there before the RAID's superblock: that lies in its tables, or in a file. Only behind
 /// the end of a small one would an older superblock be left.
 static bool hasSuperblockOver(const Surroundings& around, const FoundPartition& find, const ForeignNote& raid) {
@@ -110,9 +116,9 @@ static bool isNewer(const Surroundings& around, const FoundPartition& find, cons
   const bool mayBePart = find.start >= note.start && !reachesOut;
   if (mayBePart || note.raid.isOlderThan(find.birth)) return !mayBePart;
   // An encrypted one may tell only when it was made. One that was copied over a part of the find was last used before.
-  const resizer::RaidUse use{.last = note.isEncrypted || find.isPartlyOverwritten ? 0 : note.lastUse};
+  const std::uint64_t lastUse = note.isEncrypted || find.isPartlyOverwritten ? 0 : note.lastUse;
   // Nor does a lone one prove anything, which somebody may have tried out in the wrong place.
-  return find.volumeEnd() < note.start + note.length && use.isOlderThan(find.birth) &&
+  return find.volumeEnd() < note.start + note.length && wasMadeAfter(find, lastUse) &&
          around.hasNextAt(find.volumeEnd());
 }
 
