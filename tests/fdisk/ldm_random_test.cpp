@@ -2590,6 +2590,22 @@ TEST(GroupHistory, KeepsItsVolumesThoughADiskThatWasAwayWhenThePowerWentAgainHad
   }
 }
 
+TEST(GroupHistory, ReadsAMirrorWhereThePowerWentAgainWhenADiskHadItsOldDatabaseBack) {
+  Step next{Act::create, 4, {4}, unit, LdmVolType::Simple};
+  for (next.writes = 30; next.writes < 38; ++next.writes) {
+    const std::vector<Step> steps = {{Act::create, 1, {2, 4}, unit, LdmVolType::Mirrored},
+                                     {Act::take, 0, {2}},
+                                     {Act::create, 2, {4}, unit, LdmVolType::Simple},
+                                     {Act::putBack, 0, {2}},
+                                     {Act::create, 3, {4}, unit, LdmVolType::Simple, 51},  // only disk 2 finishes it
+                                     {Act::take, 0, {2}},
+                                     next,
+                                     {Act::putBack, 0, {2}},
+                                     {Act::settle}};
+    EXPECT_EQ(endingOf(4, steps).story, "");
+  }
+}
+
 TEST(GroupHistory, TakesNoRoomOfAVolumeForFreeWhereThePowerWentTwice) {
   // Disk 1 has finished the store in which the volume grows, and disk 2 hasn't.
   Step next{Act::create, 2, {3}, unit, LdmVolType::Simple};

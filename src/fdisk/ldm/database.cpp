@@ -124,6 +124,16 @@ bool hasAllRecords(const Database& database) {
          records.count(VblkKind::Disk) == counts.disks.value();
 }
 
+/// A store that follows one that was cut off first puts the old VMDB back. If the power goes again right then, only the
+/// headers and the KLOG still have the stamp and the number of the first.
+std::uint64_t formerStoreOf(SimpleDisk& disk, const Database& database) {
+  const std::uint64_t last = database.storeOnDisk;
+  Klog log;
+  const bool wasPutBack = database.privHead.timestamp.value() > database.vmdb.timestamp.value();
+  if (!wasPutBack || readSigned(disk, database.klogStart, "KLOG", log).failed()) return last;
+  return std::max(last, log.logCommitId.value());
+}
+
 }  // namespace
 
 Common::Error readSectors(SimpleDisk& disk, std::uint64_t first, std::span<std::byte> bytes) {
@@ -230,7 +240,7 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
   database.isInterrupted = database.vmdb.state.value() != Vmdb::consistent &&
                            applyStoreLog(disk, database, database.stampOnDisk, database.vblkArea);
   const Common::ByteView area(database.vblkArea);
-  database.formerStore = database.storeOnDisk;
+  database.formerStore = formerStoreOf(disk, database);
   if (database.isInterrupted) {
     Vmdb& vmdb = database.vmdb = *area.at<Vmdb>(0);
     if (vmdb.pendingLogId.value() != vmdb.committedLogId.value()) database.formerStore = vmdb.pendingLogId.value();
