@@ -396,7 +396,9 @@ TEST_F(TextLayout, PaintsBlocksOverWhatTheyCover) {
       {u"<table width=100% cellspacing=0 bgcolor=#FF0000><tr constant_y=true><td> </td></tr></table>", 5, 5, red},
       {u"<table cellspacing=0><tr><td rowspan=2 width=20px> </td><td width=20px> </td></tr><tr bgcolor=#FF0000><td> ",
        5, 30, white},
-      {u"<layer bgcolor=#0000FF>\n</layer><table width=100% bgcolor=#FF0000><tr><td> </td></tr></table>", 5, 5, red},
+      {u"<layer bgcolor=#0000FF><table width=100% bgcolor=#0000FF><tr><td> </td></tr></table></layer>"
+       u"<table width=100% bgcolor=#FF0000><tr><td> </td></tr></table>",
+       5, 5, red},
       {picture + u"<tr><td bgcolor=#0000FF> </td></tr></table>", 3, 3, red},
       {picture + u"<tr><td bgcolor=#0000FF opaque=true> </td></tr></table>", 3, 3, blue},
       {u"<style name=k bgimage=*logo bgimage-align=left/><table width=100% cellspacing=0><tr>"

@@ -61,7 +61,7 @@ class FXQTextLayout::Painter {
 
   void paintBackground(int index) {
     const frame& frame = document_.frames[index];
-    if (frame.kind == frame::layer) return paintPicture(index);  // the text below it stays in view
+    if (frame.level == frame::above) return paintPicture(index);  // the text below a layer stays in view
     const FXRectangle bounds = placeOf(index);
     const bool isPlain = FXTheme::usesSystemColors();
     const FXStockColor hoverColor = layout_.isHovered(index) && !isPlain ? frame.hoverBackColor : FXStockColor();
