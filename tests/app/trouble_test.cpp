@@ -217,7 +217,7 @@ TEST_F(Commit, SaysThatTheDiskIsGone) {
 
 TEST_F(Commit, AsksNothingAboutADiskThatItDoesNotWrite) {
   proceedWith("vanishing-disk");
-  see("Your partitions are back");
+  see("These partitions are back:");
   EXPECT_TRUE(sees("disk1.img doesn't answer any more"));
 }
 

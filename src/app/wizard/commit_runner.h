@@ -20,7 +20,7 @@ struct CommitResult {
   std::vector<FoundPartition> restored, notRestored;  // with their new names
   std::vector<FoundPartition> unknown;                // their disk can't be read any more
   std::vector<FoundPartition> blocked;                // weren't queued: the user has to delete something first
-  bool leavesVolumes = false;                         // that can't be restored, or only at the user's word
+  bool mayLackSome = false;  // a lost one can't be restored, waits for the user's word or lies where nothing was read
 };
 
 /// On the engine's thread. The commit asks and reports.

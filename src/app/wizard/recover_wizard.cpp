@@ -233,8 +233,8 @@ int recover_wizard::leaveSummary() {
     return std::ranges::count(result.restored, entry.disk, &FoundPartition::disk) == 0;
   });
   const auto isLeft = [&](const auto& volume) { return !others.comesBackWithTable(volume); };
-  result.leavesVolumes =
-      std::ranges::any_of(others.foreignVolumes, isLeft) ||
+  result.mayLackSome =
+      others.unreadableBytes != 0 || !others.lostDisks.empty() || std::ranges::any_of(others.foreignVolumes, isLeft) ||
       std::ranges::any_of(others.finds, [&](const FoundPartition& find) {
         return !find.isCertain() && find.isNoFile && find.state != FoundPartition::queued && isLeft(find);
       });

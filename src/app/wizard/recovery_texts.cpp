@@ -261,7 +261,7 @@ WString describeFate(const CommitResult& result) {
                        describeBootTroubles(result.boot, false)});
   }
   if (!result.boot.troubles.empty()) return paragraphs({describeBootTroubles(result.boot, true), restored});
-  if (result.leavesVolumes) return fillText(Text::thesePartitionsAreBack, restored, result.restartRequired);
+  if (result.mayLackSome) return fillText(Text::thesePartitionsAreBack, restored, result.restartRequired);
   return fillText(result.restartRequired ? Text::partitionsAreBackAfterRestart : Text::partitionsAreBack, restored);
 }
 
