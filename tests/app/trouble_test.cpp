@@ -183,6 +183,7 @@ TEST_F(Commit, TellsNoMoreOfABadFirstSectorThatWasWrittenAnew) {
   see("its first sector can't be read");
   press("Go on");
   pass({mode, search, result});
+  see("no partition is lost by that");
   press("Proceed");
   press("Yes");
   see("Your partitions are back");

@@ -69,7 +69,7 @@ RecoveryPlan readRecoveryPlan(const std::vector<FoundPartition>& finds) {
     lu_api_set(Do::selectDisk, disk);
     const Common::WString name = LuProcessor::getDiskName().toWString();
     if (lu_api_get(Ask::lacksTable)) plan.newTables.push_back({name, becomesGpt(disk)});
-    if (isStartUnread(disk)) plan.unreadStarts.push_back(name);
+    if (isStartUnread(disk)) plan.unreadStarts.push_back({name, lu_api_get(Ask::lacksTable) == 0});
     if (tableReplacesForeignBytes(disk)) plan.foreignBytes.push_back(name);
     if (isTableCopyElsewhere(disk)) plan.copiesElsewhere.push_back(name);
     const auto sectorSize = static_cast<std::uint32_t>(lu_api_get(Ask::sectorSize));

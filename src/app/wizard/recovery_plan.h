@@ -28,8 +28,12 @@ struct RecoveryPlan {
   std::vector<NewTable> newTables;
   // Names of disks
   std::vector<Common::WString> foreignBytes;     // a table goes over something that may be somebody's
-  std::vector<Common::WString> unreadStarts;     // a table goes over a first sector that can't be read
   std::vector<Common::WString> copiesElsewhere;  // something lies where a GPT usually has its second copy
+  struct UnreadStart {
+    Common::WString disk;
+    bool hasTable;  // a GPT that is whole without that sector
+  };
+  std::vector<UnreadStart> unreadStarts;  // a table goes over a first sector that can't be read
   struct MissingPartition {
     Common::WString disk;
     std::uint64_t first, end;

@@ -237,8 +237,8 @@ WString warnOfForeignBytes(const RecoveryPlan& plan) {
   Lines lines;
   for (const WString& disk : plan.foreignBytes)
     lines.push_back(fillText(Text::tableOverForeignBytes, escapeMarkup(disk)));
-  for (const WString& disk : plan.unreadStarts)
-    lines.push_back(fillText(Text::tableOverUnreadSector, escapeMarkup(disk)));
+  for (const auto& [disk, hasTable] : plan.unreadStarts)
+    lines.push_back(fillText(Text::tableOverUnreadSector, escapeMarkup(disk), hasTable));
   return join(lines);
 }
 
