@@ -70,6 +70,12 @@ const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& o
   return nullptr;
 }
 
+const Vblk* findPiece(const Records& records, const Records& others, const SubdiskFields& piece) {
+  const auto* there = others.fieldsOf<DiskFields>(piece.DiskRID);
+  const Vblk* disk = there ? records.findDiskByGuid(there->DiskGuid.text) : nullptr;
+  return disk ? findPiece(records, *disk, others, piece) : nullptr;
+}
+
 RecordGuid guidOfHalf(RecordGuid volume, std::uint64_t plexRid) {
   constexpr std::size_t node = 10;  // what lies before that says what kind of GUID it is
   for (std::size_t i = node; i < volume.size(); ++i, plexRid >>= 8) volume[i] ^= static_cast<std::uint8_t>(plexRid);

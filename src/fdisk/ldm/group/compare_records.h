@@ -24,6 +24,8 @@ bool mayHaveSameHalf(const Records& records, const Vblk& half, const Records& ot
 /// way round: then both are in use.
 const Vblk* findPiece(const Records& records, const Vblk& disk, const Records& others, const SubdiskFields& piece,
                       const Records* older = nullptr);
+/// Likewise, on whatever disk the others name. Null also where these records don't know that.
+const Vblk* findPiece(const Records& records, const Records& others, const SubdiskFields& piece);
 
 /// Of a half that becomes a volume beside the other one. Disks that still know it as a half can tell it by that.
 RecordGuid guidOfHalf(RecordGuid volume, std::uint64_t plexRid);

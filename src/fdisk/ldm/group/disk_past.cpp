@@ -143,9 +143,7 @@ std::set<RecordGuid> volumesWithOtherRest(const LdmDiskGroup& group, const Datab
     if (std::ranges::none_of(group.records.piecesOf(volume), isHere)) continue;
     const auto isReplaced = [&](const Vblk* piece) {
       const auto& place = *piece->as<SubdiskFields>();
-      const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
-      const Vblk* there = disk ? own.records.findDiskByGuid(disk->DiskGuid.text) : nullptr;
-      const Vblk* same = there ? findPiece(own.records, *there, group.records, place) : nullptr;
+      const Vblk* same = findPiece(own.records, group.records, place);
       return place.VolOff < then->as<VolumeFields>()->VolSize &&
              (!same || same->as<SubdiskFields>()->Size < place.Size);
     };

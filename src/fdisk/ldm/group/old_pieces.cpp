@@ -234,10 +234,7 @@ class OldPieces {
  private:
   /// What the database has of the group's piece. Null when it has nothing there.
   const Vblk* findThere(const Vblk& piece) const {
-    const auto& place = *piece.as<SubdiskFields>();
-    const LdmDisk* disk = group_.findDiskByRid(place.DiskRID);
-    const Vblk* diskThere = disk ? own_.records.findDiskByGuid(disk->diskGuid) : nullptr;
-    return diskThere ? findPiece(own_.records, *diskThere, group_.records, place) : nullptr;
+    return findPiece(own_.records, group_.records, *piece.as<SubdiskFields>());
   }
 
   /// Disks that a copy may have replaced when the volume was last written.

@@ -43,19 +43,11 @@ bool isOlderHalf(const LdmDiskGroup& group, const Records& ownVolumes, const Vbl
   });
 }
 
-/// What these records, of a disk that was used apart, have of the group's piece. Null when they have nothing there.
-const Vblk* findThere(const LdmDiskGroup& group, const Records& own, const Vblk& piece) {
-  const auto& place = *piece.as<SubdiskFields>();
-  const auto* disk = group.records.fieldsOf<DiskFields>(place.DiskRID);
-  const Vblk* diskThere = disk ? own.findDiskByGuid(disk->DiskGuid.text) : nullptr;
-  return diskThere ? findPiece(own, *diskThere, group.records, place) : nullptr;
-}
-
-/// Whether they call good what the group has of the volume.
+/// Whether these records, of a disk that was used apart, call good what the group has of the volume.
 bool trustsKnown(const LdmDiskGroup& group, const Records& own, const RecordGuid& guid) {
   const Vblk* known = group.findVolumeByGuid(guid);
   return known && std::ranges::all_of(group.records.piecesOf(*known), [&](const Vblk* piece) {
-           const Vblk* there = findThere(group, own, *piece);
+           const Vblk* there = findPiece(own, group.records, *piece->as<SubdiskFields>());
            return there && !own.waitsForData(*there);
          });
 }
@@ -65,7 +57,7 @@ bool isRivalOfKnown(const LdmDiskGroup& group, const Records& own, const VolumeF
   const Vblk* known = group.findVolumeByGuid(volume.GUID);
   return known && known->as<VolumeFields>()->Id != volume.Id &&
          std::ranges::any_of(group.records.piecesOf(*known), [&](const Vblk* piece) {
-           const Vblk* there = findThere(group, own, *piece);
+           const Vblk* there = findPiece(own, group.records, *piece->as<SubdiskFields>());
            return there && own.waitsForData(*there);
          });
 }
