@@ -4,6 +4,7 @@
 #include <boost/endian/buffers.hpp>
 #include <charconv>
 #include <iterator>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -13,36 +14,73 @@
 
 namespace resizer {
 
-/// From the text that describes a group. Its units are of 512 bytes.
-static LvmGroup parseGroup(std::string_view text, std::uint32_t sectorSize) {
-  LvmGroup group;
-  const std::uint64_t units = sectorSize / 512;
-  std::vector<std::uint64_t> starts;  // of the room for volumes on each disk
-  std::uint64_t extent = 0, extentsInFront = 0, count = 0, stripes = 0;
-  bool isVisible = false, isStriped = false;  // on one disk, it lies there as it is
-  while (!text.empty()) {
-    const std::string_view line = text.substr(0, text.find('\n'));
-    text.remove_prefix(std::min(line.size() + 1, text.size()));
-    const auto read = [&](std::string_view name, std::uint64_t& number) {
-      const std::size_t place = line.starts_with(name) ? line.find_first_of("0123456789", name.size()) : line.npos;
-      return place != line.npos && std::from_chars(&line[place], line.data() + line.size(), number).ec == std::errc();
-    };
-    read("creation_time =", group.lastChange);  // the volumes tell theirs first
-    read("extent_size =", extent);
-    if (line.starts_with("status =")) isVisible = line.find("\"VISIBLE\"") != line.npos;
-    if (line.starts_with("type =")) isStriped = line.ends_with("\"striped\"");
-    read("start_extent =", extentsInFront);
-    read("extent_count =", count);
-    read("stripe_count =", stripes);
-    std::uint64_t start = 0, disk = 0, first = 0;
-    if (read("pe_start =", start)) starts.push_back(start);
-    if (read("\"pv", disk) && read(line.substr(0, line.find(',')), first) && disk < starts.size()) {
-      group.pieces.push_back({(starts[disk] + first * extent) / units, count * extent / units,
-                              isVisible && isStriped && stripes == 1 && extentsInFront == 0});
+/// Reads the text that describes a group. Its units are of 512 bytes.
+class GroupText {
+ public:
+  /// member: the id of the disk, or nothing.
+  GroupText(std::uint32_t sectorSize, std::string_view member) : units_(sectorSize / 512), member_(member) {}
+
+  LvmGroup parse(std::string_view text) {
+    while (!text.empty()) {
+      const std::string_view line = text.substr(0, text.find('\n'));
+      text.remove_prefix(std::min(line.size() + 1, text.size()));
+      if (line.starts_with("id =")) {
+        name_ = previous_.substr(0, previous_.find(' '));
+        noteMember(line);
+      }
+      readVolume(line);
+      readPiece(line);
+      previous_ = line;
     }
+    return std::move(group_);
   }
-  return group;
-}
+
+ private:
+  static bool read(std::string_view line, std::string_view name, std::uint64_t& number) {
+    const std::size_t place = line.starts_with(name) ? line.find_first_of("0123456789", name.size()) : line.npos;
+    return place != line.npos && std::from_chars(&line[place], line.data() + line.size(), number).ec == std::errc();
+  }
+
+  void noteMember(std::string_view line) {
+    std::string id(line);
+    std::erase(id, '-');
+    if (!member_.empty() && id.find(member_) != id.npos) memberDisk_ = starts_.size();
+  }
+
+  void readVolume(std::string_view line) {
+    read(line, "creation_time =", group_.lastChange);  // the volumes tell theirs first
+    if (line.starts_with("status =")) {
+      isWhole_ = line.find("\"VISIBLE\"") != line.npos || halves_.contains(name_.substr(0, name_.rfind('_') + 1));
+    }
+    if (line.starts_with("type =")) isStriped_ = line.ends_with("\"striped\"");
+    if (isWhole_ && line == "type = \"raid1\"") halves_.insert(std::string(name_) + "_rimage_");
+  }
+
+  void readPiece(std::string_view line) {
+    read(line, "extent_size =", extent_);
+    read(line, "start_extent =", extentsInFront_);
+    read(line, "extent_count =", count_);
+    read(line, "stripe_count =", stripes_);
+    std::uint64_t start = 0, disk = 0, first = 0;
+    if (read(line, "pe_start =", start)) starts_.push_back(start);
+    if (!read(line, "\"pv", disk) || !read(line, line.substr(0, line.find(',')), first)) return;
+    if (disk >= starts_.size() || disk != memberDisk_.value_or(disk)) return;
+    const bool isFirst = extentsInFront_ == 0 && !previous_.starts_with("\"pv");
+    group_.pieces.push_back({(starts_[disk] + first * extent_) / units_,
+                             count_ / std::max<std::uint64_t>(stripes_, 1) * extent_ / units_,
+                             isWhole_ && isStriped_ && isFirst});
+  }
+
+  const std::uint64_t units_;
+  const std::string_view member_;
+  LvmGroup group_;
+  std::vector<std::uint64_t> starts_;  // of the room for volumes on each disk
+  std::optional<std::uint64_t> memberDisk_;
+  std::string_view name_, previous_;           // of the disk or volume; the last line
+  std::set<std::string, std::less<>> halves_;  // how those of mirrors are called, without their numbers
+  bool isWhole_ = false, isStriped_ = false;   // no part that others are made of; lies there as it is
+  std::uint64_t extent_ = 0, extentsInFront_ = 0, count_ = 0, stripes_ = 1;
+};
 
 std::optional<LvmGroup> readLvmGroup(Fdisk::SimpleDisk& disk, std::uint64_t first) {
   using le64 = boost::endian::little_uint64_buf_t;
@@ -63,7 +101,10 @@ std::optional<LvmGroup> readLvmGroup(Fdisk::SimpleDisk& disk, std::uint64_t firs
   if (texts.size() <= place) return std::nullopt;
   std::string text = texts.substr(place, size);
   text += texts.substr(firstText, size - text.size());
-  LvmGroup group = parseGroup(text, disk.sectorSize());
+  constexpr std::size_t idPlace = 544, idSize = 32;  // in the label
+  const std::string label = readSectors(disk, first * disk.sectorSize(), headerPlace);
+  const std::string_view member = label.empty() ? std::string_view() : std::string_view(label).substr(idPlace, idSize);
+  LvmGroup group = GroupText(disk.sectorSize(), member).parse(text);
   group.isOutdated = bytes.at<boost::endian::little_uint32_buf_t>(flags)->value() != 0;
   return group.lastChange != 0 ? std::optional(group) : std::nullopt;
 }

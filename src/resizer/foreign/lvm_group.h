@@ -16,7 +16,7 @@ struct LvmGroup {
     bool beginsVolume;  // with the volume's own first sector, and not that of one which others are made of
   };
   std::uint64_t lastChange = 0;  // in seconds since 1970
-  std::vector<Piece> pieces;     // of its volumes, on all its disks: none tells which of them it is
+  std::vector<Piece> pieces;     // of its volumes, on this disk. On all, if its label is lost
   bool isOutdated = false;       // a large group may keep its records on other disks only
 
   /// Those that have the sector: one for each disk at most.

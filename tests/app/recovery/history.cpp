@@ -74,6 +74,13 @@ Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& ver
   };
 }
 
+/// Of the disk whose room begins there.
+static std::string lvmId(std::uint64_t first) {
+  std::string id = std::to_string(first);
+  id.resize(32, 'x');
+  return id;
+}
+
 Step lvmLabel(std::uint64_t first, std::uint64_t count) {
   using namespace std::string_view_literals;
   std::vector<std::byte> sector(512);
@@ -82,7 +89,7 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count) {
   };
   const std::uint64_t bytes = count * 512;
   const auto label = "LABELONE\1\0\0\0\0\0\0\0\0\0\0\0\x20\0\0\0LVM2 001"sv;
-  const std::string id = std::to_string(first);
+  const std::string id = lvmId(first);
   put(0, label.data(), label.size());
   put(32, id.data(), id.size());
   put(64, &bytes, sizeof bytes);
@@ -94,11 +101,13 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count) {
 
 Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange,
                bool isPool) {
-  const std::string text = "extent_size = 2048\npe_start = 2048\npe_start = 65535\nstatus = [\"READ\", \"WRITE\"" +
-                           std::string(isPool ? "" : ", \"VISIBLE\"") +
-                           "]\nstart_extent = 0\nextent_count = " + std::to_string(usedMiB) +
+  const std::string visible = "status = [\"READ\", \"VISIBLE\"]\n", hidden = "status = [\"READ\"]\n";
+  const std::string text = "extent_size = 2048\nid = \"" + lvmId(first) +
+                           "\"\npe_start = 2048\nid = \"other\"\npe_start = 2048\nv {\nid = \"v\"\n" +
+                           (isPool ? hidden : visible) + "type = \"raid1\"\nv_rimage_0 {\nid = \"0\"\n" + hidden +
+                           "start_extent = 0\nextent_count = " + std::to_string(usedMiB) +
                            "\ntype = \"striped\"\nstripe_count = 1\n\"pv0\", " + std::to_string(freeMiB) +
-                           "\ncreation_time = " + std::to_string(lastChange) + "\n";
+                           "\nextent_count = 9999\n\"pv1\", 0\ncreation_time = " + std::to_string(lastChange) + "\n";
   constexpr std::uint64_t place = 4096, room = 0xFF000, textPlace = 512;
   std::vector<std::byte> sectors(1024);
   std::memcpy(&sectors[4], " LVM2 x[5A%r0N*>\1", 17);

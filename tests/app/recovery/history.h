@@ -39,8 +39,8 @@ Step copied(std::uint64_t from, std::uint64_t to, std::uint64_t count);
 Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& version, int daysUnused = 0);
 /// The label of an LVM's physical volume.
 Step lvmLabel(std::uint64_t first, std::uint64_t count);
-/// What its group had when it was last changed, which began in 2014: a volume of so many MiB, behind so many free ones.
-/// On its second disk the volumes would begin elsewhere. A pool holds pieces of other volumes.
+/// What its group had when it was last changed, which began in 2014: half a mirror of so many MiB, behind so many free
+/// ones. The group's other disk is full. A pool holds pieces of other volumes.
 Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange = 1400000000,
                bool isPool = false);
 /// As if a file of the XFS that begins there had been changed and read then, by what its log has.

@@ -62,7 +62,7 @@ static bool isNewerThanLvm(const Surroundings& around, const FoundPartition& lvm
                            std::uint64_t use) {
   if (!lvm.lvmGroup || lvm.lvmGroup->isOutdated || start <= lvm.start || start >= lvm.volumeEnd()) return false;
   if (!resizer::RaidUse{.last = lvm.lvmGroup->lastChange}.isOlderThan(use)) return false;
-  // Nothing tells which of the group's disks this is.
+  // Without its label, it may be any of the group's disks.
   return std::ranges::all_of(lvm.lvmGroup->piecesAt(start - lvm.start), [&](const resizer::LvmGroup::Piece& piece) {
     const std::uint64_t written = piece.beginsVolume ? lastWriteAround(around, lvm.start + piece.first, start) : 0;
     return resizer::RaidUse{.last = written}.isOlderThan(use);
