@@ -245,7 +245,7 @@ class OldPieces {
     const bool wasBrought = known.as<VolumeFields>()->Id != volume.as<VolumeFields>()->Id;
     std::set<std::uint64_t> copied = isParity && !wasBrought ? copiedColumns_ : copiedHalves_;
     // A disk that has joined the group since then has told it which columns are old. One with lower numbers than that
-    // store can't have been there.
+    // store can't have been there, nor one that the group knows without the others of that store.
     bool hasOld = false, knowsAll = isParity;
     for (const Vblk* piece : group_.records.piecesOf(known)) {
       const Vblk* there = findThere(*piece);
@@ -253,11 +253,14 @@ class OldPieces {
       hasOld = true;
       knowsAll &= isOldPiece(group_.records, *piece);
     }
-    const auto hasLaterNumber = [&](std::uint64_t diskRid) {
-      return group_.findDiskByRid(diskRid)->heads.vmdb.committedLogId.value() >=
-             own_.ownDisk()->as<DiskFields>()->LogId;
+    const std::set<std::uint64_t> replaced = disksReplacedByCopies(group_.records, own_.records, volume);
+    const auto mayHaveJoined = [&](std::uint64_t diskRid) {
+      const LdmDisk& disk = *group_.findDiskByRid(diskRid);
+      const Vblk* there = own_.records.findDiskByGuid(disk.diskGuid);
+      return disk.heads.vmdb.committedLogId.value() >= own_.ownDisk()->as<DiskFields>()->LogId &&
+             !(there && replaced.contains(there->rid));
     };
-    if (hasOld && knowsAll) std::erase_if(copied, hasLaterNumber);
+    if (hasOld && knowsAll) std::erase_if(copied, mayHaveJoined);
     return copied;
   }
 
