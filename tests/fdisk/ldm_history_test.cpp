@@ -1275,6 +1275,25 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheVmdbOfTheNewerOneIsDamaged) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsNoVolumeThatWasReplacedOnADiskWithADamagedDatabase) {
+  for (const bool onlyVmdb : {true, false}) {
+    makeGroup(3);
+    const Volume deleted = make(LdmVolType::Simple, 300, {1}), kept = make(LdmVolType::Simple, 200, {1});
+    keepOnly({1, 2});
+    remove(deleted.rid);
+    make(LdmVolType::Simple, 300, {1});
+    keepOnly({3});
+    store(3);
+    disks.putBack(1);
+    const std::uint64_t vmdb = disks.read().findDiskById(1)->heads.vblkAreaStart;
+    for (std::uint64_t i = 0; i < (onlyVmdb ? 1 : 8); ++i)
+      disks.image(1).setSector(vmdb + i, std::vector<std::byte>(sectorSize));
+    if (!onlyVmdb) disks.putBack(2);  // disk 2 knows what lies on disk 1
+    EXPECT_EQ(stateOf(deleted), LdmVolumeState::Failed) << onlyVmdb;
+    EXPECT_TRUE(isThere(kept)) << onlyVmdb;
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsTheHalfOfADiskWhoseCopyWasThereInItsPlace) {
   makeGroup(4);
   const std::uint32_t copy = disks.addCopy(disks.image(2).path(), disks.image(2).lastSector() + 1);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "fdisk/format/whole_disk_member.h"
+#include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/disk_past.h"
 #include "fdisk/ldm/group/old_pieces.h"
 #include "fdisk/ldm/group/record_trace.h"
@@ -48,8 +49,9 @@ std::uint64_t loggedStoreOf(SimpleDisk& disk, Database& database) {
   return isWhole && isNoted(database) ? log.logCommitId.value() : 0;
 }
 
-/// Of every disk that is there. One whose copy can't be read shows it by its type.
-std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) {
+/// Of every disk that is there. One whose copy can't be read shows it by its type. Where only the VMDB is lost, the
+/// remains still tell what lies on the disk.
+std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks, std::vector<Copy>& remains) {
   std::vector<Copy> copies;
   std::vector<std::byte> area;  // is large, and takes longer to get from the system than to read
   for (std::size_t i = 0; i < group.disks.size(); ++i) {
@@ -66,6 +68,7 @@ std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks) 
     if (error.failed()) {
       ldmTrace("Database is invalid");
       disk.diskType = isCorruption(error) ? LdmDiskType::Corrupted : LdmDiskType::Incompatible;
+      if (disk.loggedStore != 0) remains.push_back(std::move(copy));
       continue;
     }
     disk.heads = copy.database;
@@ -243,12 +246,30 @@ void matchDisks(LdmDiskGroup& group) {
   }
 }
 
-/// The others tell what lies on a disk whose own copy is damaged.
-void useDisksWithDamagedCopies(LdmDiskGroup& group) {
+/// Notes the group's pieces on a disk in whose place these records have something else, since a later store of the disk
+/// than the group has had with it.
+void noteOverwrittenPieces(const LdmDiskGroup& group, LdmDisk& disk, const Records& later) {
+  const Vblk &known = *group.records.findRecordByRid(disk.diskRid), *there = later.findDiskByGuid(disk.diskGuid);
+  if (!there || there->as<DiskFields>()->LogId <= known.as<DiskFields>()->LogId) return;
+  for (const Vblk* piece : group.records.childrenOf(known)) {
+    const auto& place = *piece->as<SubdiskFields>();
+    const Vblk* same = findPiece(later, *there, group.records, place, &later);
+    const auto isInItsPlace = [&](const Vblk* other) {
+      const auto& taken = *other->as<SubdiskFields>();
+      return other != same && taken.Start < place.Start + place.Size && place.Start < taken.Start + taken.Size;
+    };
+    if (std::ranges::any_of(later.childrenOf(*there), isInItsPlace)) disk.past.lostPieces.insert(piece->rid);
+  }
+}
+
+/// The others, and its remains, tell what lies on a disk whose own copy is damaged.
+void useDisksWithDamagedCopies(LdmDiskGroup& group, const std::vector<Copy>& copies, const std::vector<Copy>& remains) {
   for (LdmDisk& disk : group.disks) {
     if (disk.diskType != LdmDiskType::Corrupted || disk.diskRid == 0) continue;
     disk.diskType = LdmDiskType::Stalled;
     disk.past.mayHoldMore = disk.past.mayBeNewest = disk.past.mayBeOlder = true;
+    for (const Copy& copy : copies) noteOverwrittenPieces(group, disk, copy.database.records);
+    for (const Copy& copy : remains) noteOverwrittenPieces(group, disk, copy.database.records);
   }
 }
 
@@ -262,7 +283,8 @@ void keepOwnPlaces(LdmDisk& disk, const Database& own) {
   }
 }
 
-void takeCopies(LdmDiskGroup& group, const Copy& primary, const std::vector<Copy>& copies);
+void takeCopies(LdmDiskGroup& group, const Copy& primary, const std::vector<Copy>& copies,
+                const std::vector<Copy>& remains = {});
 
 /// A store says nothing of a RAID-5 volume that none of its disks has a part of. If all disks of the volume are there,
 /// it is what they make of it without the members, as far as the database hasn't learnt of anything later.
@@ -439,12 +461,13 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   forEach(keepOwnPlaces);
 }
 
-void takeCopies(LdmDiskGroup& group, const Copy& primary, const std::vector<Copy>& copies) {
+void takeCopies(LdmDiskGroup& group, const Copy& primary, const std::vector<Copy>& copies,
+                const std::vector<Copy>& remains) {
   takeDatabase(group, primary);
   skipCommitIds(group, copies);
   stallOldDisks(group, copies);
   matchDisks(group);
-  useDisksWithDamagedCopies(group);
+  useDisksWithDamagedCopies(group, copies, remains);
   judgeStalledDisks(group, copies);
 }
 
@@ -514,7 +537,8 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   group.newRoom.clear();
   group.hasDisputedColumns = false;
 
-  std::vector<Copy> copies = readCopies(group, disks);
+  std::vector<Copy> remains;
+  std::vector<Copy> copies = readCopies(group, disks, remains);
   dropDamagedCopies(group, copies);
   const Copy* primary = choosePrimary(group, copies);
   if (!primary) {
@@ -524,7 +548,7 @@ void scanDiskGroup(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   }
   ldmTrace("Primary disk selected");
   ldmTrace("Read Database from primary disk");
-  takeCopies(group, *primary, copies);
+  takeCopies(group, *primary, copies, remains);
   numberVolumes(group.records, before);
   traceGroup(group);
 }
