@@ -182,7 +182,10 @@ TEST_F(Commit, TellsNoMoreOfABadFirstSectorThatWasWrittenAnew) {
   pass({welcome});
   see("its first sector can't be read");
   press("Go on");
-  pass({mode, search, result});
+  pass({mode});
+  see(search);
+  EXPECT_FALSE(sees("may hide a partition"));
+  pass({search, result});
   see("no partition is lost by that");
   press("Proceed");
   press("Yes");

@@ -232,9 +232,9 @@ bool isStartUnread(std::uint64_t number) {
 std::uint64_t countUnreadStartBytes(const std::set<std::uint64_t>& disks) {
   std::uint64_t bytes = 0;
   for (const std::uint64_t disk : disks) {
-    if (!isStartUnread(disk)) continue;
-    const stddisk& unread = *findDiskByNumber(static_cast<std::uint32_t>(disk));
-    bytes += countRenewedSectors(unread) * unread.sectorSize();
+    const stddisk* unread = findDiskByNumber(static_cast<std::uint32_t>(disk));
+    if (unread && unread->getLayout().state.mayStartHidePartition())
+      bytes += countRenewedSectors(*unread) * unread->sectorSize();
   }
   return bytes;
 }

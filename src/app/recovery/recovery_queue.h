@@ -27,7 +27,7 @@ void markConflicts(std::vector<FoundPartition>& finds);
 bool tableReplacesForeignBytes(std::uint64_t disk);
 /// Whether its first sector can't be read. Any table of it writes that anew.
 bool isStartUnread(std::uint64_t disk);
-/// Of what can't be read at the start of these disks, and is written anew with their tables.
+/// Of what can't be read at the start of these disks, may hide a partition, and is written anew with their tables.
 std::uint64_t countUnreadStartBytes(const std::set<std::uint64_t>& disks);
 /// Whether its table will be a GPT, with all that is queued.
 bool becomesGpt(std::uint64_t disk);

@@ -109,9 +109,9 @@ std::uint64_t undelete_class::unreadableBytes() const {
     // The disk takes damaged sectors for zeros, so that the search goes on behind them, and keeps their places.
     const stddisk* disk = selectDisk(region.disk);
     if (!disk || lostDisks_.contains(region.disk)) continue;
-    // The first sector may have held the table, or the start of a volume that has the disk to itself.
     const bool isFirst = &region == &*std::ranges::find(regions, region.disk, &SearchRegion::disk);
-    const std::uint64_t from = isFirst && disk->getLayout(layoutAsRead).state.isStartUnread ? 0 : region.first;
+    const bool countsStart = isFirst && disk->getLayout(layoutAsRead).state.mayStartHidePartition();
+    const std::uint64_t from = countsStart ? 0 : region.first;
     for (const auto& [first, count] : disk->unreadablePlaces()) {
       const std::uint64_t begin = std::max(first, from);
       const std::uint64_t end = std::min(first + count, region.first + region.count);

@@ -50,6 +50,9 @@ struct LayoutState {
   bool isAssumedGpt = false;      // planned for a copy that only its place shows to be the disk's last one
   bool namesGpt = false;          // it had none, but sector 0 says that it was a GPT
   bool isStartUnread = false;     // sector 0 can't be read, and counted as empty
+
+  /// Whether it may have held the table, or the start of a volume that had the disk to itself.
+  bool mayStartHidePartition() const { return isStartUnread && origin == TableOrigin::planned; }
 };
 
 struct DiskLayout {
