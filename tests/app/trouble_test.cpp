@@ -84,7 +84,7 @@ TEST_F(InTrouble, PartitionsThatExcludeOneAnotherStayInTheList) {
 
 TEST_F(InTrouble, WhatTheTableHasNoRoomForIsMissingWithAWayOut) {
   startInTrouble("full-table");
-  pass({welcome, mode, search, "the partition table has no room for it beside the others. To make room"});
+  pass({welcome, mode, search, "the partition table has no room for it beside the others. It can come back once"});
   press("Photos");
   pass({"Will be restored, Photos", result});
   press("Proceed");
@@ -306,9 +306,12 @@ TEST(Omissions, SayOnceWhatToDoAboutTheSameObstacle) {
     return times;
   };
   EXPECT_EQ(count("no room for it"), 2) << text;
-  EXPECT_EQ(count("To make room"), 1) << text;
+  EXPECT_EQ(count("It can come back once"), 1) << text;
   EXPECT_EQ(count("delete sda1"), 1) << text;
   EXPECT_EQ(count("delete sda2"), 1) << text;
+  const auto advice = [](const SearchNews& seen) { return Common::toUtf8(adviseOnNewPartitions(seen)); };
+  EXPECT_THAT(advice({}), testing::HasSubstr("after the loss"));
+  EXPECT_THAT(advice(news), testing::Not(testing::HasSubstr("after the loss")));
 }
 
 TEST(Omissions, AreNotWhatComesBackWithALostTable) {

@@ -276,10 +276,9 @@ void recover_wizard::onPageEntered(int id) {
     case searchAgainPage:
       pages_->setEndTexts(news());
       // What keeps off a find says itself what to do about it.
-      pages_->setNotes(
-          static_cast<Page>(id),
-          paragraphs({omissions(news()), adviceOnUncertainFinds(),
-                      news().hasOnlyBlockedFinds() ? WString() : catalogueTexts[Text::newPartitionAdvice]}));
+      pages_->setNotes(static_cast<Page>(id),
+                       paragraphs({omissions(news()), adviceOnUncertainFinds(),
+                                   news().hasOnlyBlockedFinds() ? WString() : adviseOnNewPartitions(news())}));
       // The others say what else can be tried.
       if (id == nothingToSearchPage || (id == completeNothingPage && !news().hasUncertainFinds())) {
         getBackButton()->disable();

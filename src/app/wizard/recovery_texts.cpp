@@ -354,6 +354,13 @@ WString describeOmissions(const SearchNews& news, const WString& leftOutDisks) {
        join({describeGaps(news), stop}), underHeading(Text::leftOutDisksHeading, leftOutDisks)});
 }
 
+WString adviseOnNewPartitions(const SearchNews& news) {
+  const bool isAdvised = std::ranges::any_of(news.finds, [](const FoundPartition& find) {
+    return find.rivals.empty() && reasonOf(find) == Text::reasonOverlapsPartition;
+  });
+  return fillText(Text::newPartitionAdvice, isAdvised);
+}
+
 WString describeUnexplainedSpace(const SearchNews& news, const LuProcessor::Computer& computer) {
   if (news.method != undelete_class::quick) return {};
   Lines areas;

@@ -32,6 +32,8 @@ Common::WString describeOldEntries(const SearchNews& news);
 /// All that may still be lost after the queued finds are back: what is left out, and what wasn't searched. The disks
 /// come as lines with their reasons.
 Common::WString describeOmissions(const SearchNews& news, const Common::WString& leftOutDisks);
+/// Where nothing comes back, below the omissions: what they don't advise already.
+Common::WString adviseOnNewPartitions(const SearchNews& news);
 /// After a quick search: large areas that stay unallocated on the disks as they will be.
 Common::WString describeUnexplainedSpace(const SearchNews& news, const LuProcessor::Computer& computer);
 
