@@ -140,6 +140,20 @@ TEST_F(DiskMapTest, ShowsOnlyDisksAndWhatLiesOnThem) {
   }
 }
 
+TEST_F(DiskMapTest, ShowsALostVolumeAtTheStartInItsWholeSize) {
+  const DiskImage disk(100 * 2048);
+  show(disk.path());
+  ForeignVolume image;
+  image.disk = browser->getComputer()->disks[0]->number;
+  image.length = 740;
+  image.kind = u"ISO 9660";
+  browser->setLostVolumes({image});
+  browser->setComputer(browser->getComputer());
+  pump();
+  EXPECT_THAT(texts(), ElementsAre(nameOf(disk) + ", 100 MB", nameOf(disk) + ", ISO 9660, 370 KB",
+                                   nameOf(disk) + ", Unallocated, 99.62 MB"));
+}
+
 TEST_F(DiskMapTest, SaysWhatIsWrongWithAPartition) {
   DiskImage disk(100 * 2048);
   disk.sfdisk("label: dos\n2048,40960,b\n");

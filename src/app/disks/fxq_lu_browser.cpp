@@ -67,7 +67,9 @@ void showAsTaken(std::vector<CountedPtr<LuProcessor::DiskSpace>>& spaces, const 
     taken->kind = LuProcessor::foreignSpace;
     taken->lostKind = volume.kind;
     add(makeCounted<LuProcessor::FreeSpace>(*free), space->first, first);
-    add(std::move(taken), first, next);
+    // The table at the disk's start isn't shown: what lies over it, too, has its whole size.
+    const bool isBehindTable = !parts.empty() && parts.back()->kind == LuProcessor::mbrSpace;
+    add(std::move(taken), isBehindTable ? volume.start : first, next);
     add(makeCounted<LuProcessor::FreeSpace>(*free), next, end);
   }
   spaces = std::move(parts);
