@@ -271,22 +271,20 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
 Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
     std::map<std::uint64_t, bool> used;  // disks, and whether they know the volume
-    const bool isRedundant = changed.isRedundant(*changed.records.findRecordByRid(volumeRid));
-    bool lacksPiece = false;
+    const bool isReadable = changed.hasSource(*changed.records.findRecordByRid(volumeRid));
     for (const std::uint64_t plex : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plex)) {
         const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
         if (disk) used[disk->diskRid] |= !disk->past.lostPieces.contains(rid);
-        lacksPiece |= disk && !disk->isUsable();
       }
       removePlex(changed, plex);
     }
     changed.records.deleteRecordByRid(volumeRid);
     // Whatever the volume had there keeps no disk out any more. One that stays out and knows it would bring it back.
-    // But two volumes that share a missing disk would keep their other one out for each other.
+    // But volumes that have failed would keep it out for each other.
     for (const auto& [disk, knowsIt] : reactivatesDisks ? used : std::map<std::uint64_t, bool>()) {
       Common::Error error = reactivateStalledDisk(changed, disk);
-      if (error.ok() || !knowsIt || (lacksPiece && !isRedundant)) continue;
+      if (error.ok() || !knowsIt || !isReadable) continue;
       ldmTrace("DeleteVolume: auto reactivation of stalled disks failed");
       return error;
     }

@@ -58,8 +58,9 @@ std::ptrdiff_t countOnMembers(const LdmDiskGroup& group, const Records& own, con
 bool needsMember(const LdmDiskGroup& group, const Records& own, const Vblk& plex) {
   const bool isParity = plex.as<PlexFields>()->Layout == PlexFields::raid;
   std::vector<const Vblk*> pieces = own.childrenOf(plex);
-  if (isParity) std::erase_if(pieces, [&](const Vblk* piece) { return own.waitsForData(*piece); });
-  return countOnMembers(group, own, pieces) > (isParity ? 1 : 0);
+  const bool canLackOne =
+      isParity && std::erase_if(pieces, [&](const Vblk* piece) { return own.waitsForData(*piece); }) == 0;
+  return countOnMembers(group, own, pieces) > (canLackOne ? 1 : 0);
 }
 
 /// Whether another disk with a part of this plex knows the database's own disk from a later time: it was put back to an
