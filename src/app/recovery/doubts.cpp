@@ -8,6 +8,7 @@
 #include "app/recovery/doubts/foreign_volumes.h"
 #include "app/recovery/doubts/hosts.h"
 #include "app/recovery/doubts/neighbours.h"
+#include "app/recovery/doubts/replaced_finds.h"
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "common/escape_markup.h"
@@ -126,6 +127,14 @@ static std::vector<ForeignVolume> weigh(Surroundings around, const std::vector<F
   for (const bool thatTellLength : {true, false}) {
     addForeignVolumes(around, overwritten, thatTellLength);
     for (FoundPartition* find : finds) judge(*find, around, overwritten);
+  }
+  for (FoundPartition* find : finds) {
+    if (find->isNoFile && isOlderThanAllAround(around, *find)) find->isNoFile = false;
+    const FoundPartition* successor = find->isCertain() ? successorOf(around, *find) : nullptr;
+    if (!successor) continue;
+    find->doubt = FoundPartition::Doubt::inOtherFind;
+    find->liesIn = successor->details->label;
+    find->isNoFile = false;
   }
   std::ranges::stable_sort(around.foreignVolumes, {}, &ForeignVolume::start);
   for (FoundPartition* find : finds) {

@@ -66,7 +66,9 @@ static std::uint64_t endOfFilesIn(const Surroundings& around, const FoundPartiti
 /// unless the host had a file there.
 static bool isYounger(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
   const resizer::RaidUse used{.last = host.lastWrite};
-  const auto tellsIt = [&](const FoundPartition& f) { return used.isOlderThan(f.birth != 0 ? f.birth : f.lastWrite); };
+  const auto tellsIt = [&](const FoundPartition& f) {
+    return used.isOlderThan(f.lvmGroup ? f.lvmGroup->lastChange : f.birth != 0 ? f.birth : f.lastWrite);
+  };
   if (find.birth != 0 || used.last == 0 || tellsIt(find)) return tellsIt(find);
   const std::optional<resizer::FilePlace> file = findFileAt(around.disk, host, find.start);
   if (file && file->fileSize != 0 && file->offset == 0) return false;
