@@ -245,7 +245,8 @@ class OldPieces {
     const bool wasBrought = known.as<VolumeFields>()->Id != volume.as<VolumeFields>()->Id;
     std::set<std::uint64_t> copied = isParity && !wasBrought ? copiedColumns_ : copiedHalves_;
     // A disk that has joined the group since then has told it which columns are old. One with lower numbers than that
-    // store can't have been there, nor one that the group knows without the others of that store.
+    // store can't have been there, nor one that the group knows without the others of that store. But another system
+    // says nothing of those when it takes the disk back with the volume.
     bool hasOld = false, knowsAll = isParity;
     for (const Vblk* piece : group_.records.piecesOf(known)) {
       const Vblk* there = findThere(*piece);
@@ -258,7 +259,7 @@ class OldPieces {
       const LdmDisk& disk = *group_.findDiskByRid(diskRid);
       const Vblk* there = own_.records.findDiskByGuid(disk.diskGuid);
       return disk.heads.vmdb.committedLogId.value() >= own_.ownDisk()->as<DiskFields>()->LogId &&
-             !(there && replaced.contains(there->rid));
+             (wasBrought || !there || !replaced.contains(there->rid));
     };
     if (hasOld && knowsAll) std::erase_if(copied, mayHaveJoined);
     return copied;
