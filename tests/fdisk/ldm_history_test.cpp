@@ -1279,7 +1279,10 @@ TEST_F(GroupWithAPast, ReadsNoVolumeThatWasReplacedOnADiskWithADamagedDatabase) 
   for (const bool onlyVmdb : {true, false}) {
     makeGroup(3);
     const Volume deleted = make(LdmVolType::Simple, 300, {1}), kept = make(LdmVolType::Simple, 200, {1});
+    const Volume shrunk = make(LdmVolType::Simple, 400, {1});
     keepOnly({1, 2});
+    ASSERT_EQ(askForSize(shrunk, 100), 0u);
+    make(LdmVolType::Simple, 500, {1});  // behind it
     remove(deleted.rid);
     make(LdmVolType::Simple, 300, {1});
     keepOnly({3});
@@ -1290,6 +1293,7 @@ TEST_F(GroupWithAPast, ReadsNoVolumeThatWasReplacedOnADiskWithADamagedDatabase) 
       disks.image(1).setSector(vmdb + i, std::vector<std::byte>(sectorSize));
     if (!onlyVmdb) disks.putBack(2);  // disk 2 knows what lies on disk 1
     EXPECT_EQ(stateOf(deleted), LdmVolumeState::Failed) << onlyVmdb;
+    EXPECT_EQ(stateOf(shrunk), LdmVolumeState::FailedRedundancy) << "it can be read, but not written";
     EXPECT_TRUE(isThere(kept)) << onlyVmdb;
   }
 }

@@ -258,7 +258,13 @@ void noteOverwrittenPieces(const LdmDiskGroup& group, LdmDisk& disk, const Recor
       const auto& taken = *other->as<SubdiskFields>();
       return other != same && taken.Start < place.Start + place.Size && place.Start < taken.Start + taken.Size;
     };
-    if (std::ranges::any_of(later.childrenOf(*there), isInItsPlace)) disk.past.lostPieces.insert(piece->rid);
+    if (std::ranges::none_of(later.childrenOf(*there), isInItsPlace)) continue;
+    if (same) {  // the volume has only shrunk, and can still be read
+      const Vblk& volume = *group.records.parentOf(*group.records.parentOf(*piece));
+      disk.formerLayouts.insert(volume.as<VolumeFields>()->GUID);
+    } else {
+      disk.past.lostPieces.insert(piece->rid);
+    }
   }
 }
 
