@@ -60,13 +60,16 @@ static bool isInCertainOne(const Surroundings& around, const FoundPartition& oth
   return around.findAround(other.start, [&](const auto& host) { return host.isCertain() && &host != &find; });
 }
 
+static bool sharePlace(const FoundPartition& a, const FoundPartition& b) {
+  return a.start < b.volumeEnd() && b.start < a.volumeEnd();
+}
+
 /// Whether whatever is certain and shares its place came a day or more after its last use. Where anything else that did
 /// stays in doubt, such as a new partition that looks like a volume of an old LVM, the user had better look.
 static bool isOldest(const Surroundings& around, const FoundPartition& find) {
   const std::uint64_t lastUse = lastUseOf(around, find);
   const auto speaksAgainst = [&](const FoundPartition* other) {
-    const bool sharesPlace = other->start < find.volumeEnd() && find.start < other->volumeEnd();
-    if (other == &find || (other->isCertain() && !sharesPlace)) return false;
+    if (other == &find || (other->isCertain() && !sharePlace(*other, find))) return false;
     const bool isNewer = cameAfter(around, *other, lastUse);
     return other->isCertain() ? !isNewer : isNewer && !isInCertainOne(around, *other, find);
   };
@@ -80,7 +83,11 @@ static bool beginsInFileOf(const Surroundings& around, const FoundPartition& hos
 }
 
 const FoundPartition* successorOf(const Surroundings& around, const FoundPartition& find) {
-  if (!isOldest(around, find)) return nullptr;
+  // The dates of photos, which are all that a FAT has, may be wrong.
+  const auto tellsAge = [&](const FoundPartition* other) {
+    return other != &find && other->isCertain() && (other->birth != 0 || other->lvmGroup) && sharePlace(*other, find);
+  };
+  if (!isOldest(around, find) || std::ranges::none_of(around.finds, tellsAge)) return nullptr;
   // What lies wholly in another one may have been copied into the place of a deleted partition, and not been written to
   // since. Nothing would begin where that ended then.
   return around.findAround(find.start, [&](const FoundPartition& other) {
