@@ -423,6 +423,27 @@ std::set<std::uint64_t> newlyMarkedHalves(const Records& own, const LdmDiskGroup
   return found;
 }
 
+/// What the stalled disks tell that is old, on others or on themselves.
+std::set<std::uint64_t> findOldPieces(const LdmDiskGroup& group, const std::vector<Copy>& copies,
+                                      const std::vector<const Database*>& databases) {
+  std::set<std::uint64_t> old;
+  for (const Copy& copy : copies) {
+    const LdmDisk& disk = group.disks[copy.disk];
+    const Database& own = copy.database;
+    if (disk.diskType != LdmDiskType::Stalled || disk.diskRid == 0 || !disk.past.mayBeNewest) continue;
+    old.merge(oldPiecesBy(group, own, databases));
+    if (own.isWhollyUnderstood) continue;
+    old.merge(newlyMarkedHalves(own.records, group));
+    if (isNoted(own) && !isHeardOf(own.vmdb.committedLogId.value(), disk, group, databases))
+      old.merge(halvesBeside(disk, group));
+  }
+  for (const LdmDisk& disk : group.disks) {
+    const bool isLogged = disk.diskType == LdmDiskType::Stalled && disk.loggedStore != 0;
+    if (isLogged && !isHeardOf(disk.loggedStore, disk, group, databases)) old.merge(halvesBeside(disk, group));
+  }
+  return old;
+}
+
 void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
   const auto forEach = [&](auto&& work) {
     for (const Copy& copy : copies) {
@@ -445,19 +466,7 @@ void judgeStalledDisks(LdmDiskGroup& group, const std::vector<Copy>& copies) {
     const bool isUnfinished = stampOf(copy) == group.dbTimestamp && disk.dbState == LdmDbState::Inconsistent;
     if (stampOf(copy) < group.dbTimestamp || isUnfinished) disk.formerLayouts = formerLayoutsOf(copy.database, group);
   }
-  std::set<std::uint64_t> old;
-  forEach([&](LdmDisk& disk, const Database& own) {
-    if (disk.diskRid == 0 || !disk.past.mayBeNewest) return;
-    old.merge(oldPiecesBy(group, own, databases));
-    if (own.isWhollyUnderstood) return;
-    old.merge(newlyMarkedHalves(own.records, group));
-    if (isNoted(own) && !isHeardOf(own.vmdb.committedLogId.value(), disk, group, databases))
-      old.merge(halvesBeside(disk, group));
-  });
-  for (const LdmDisk& disk : group.disks) {
-    const bool isLogged = disk.diskType == LdmDiskType::Stalled && disk.loggedStore != 0;
-    if (isLogged && !isHeardOf(disk.loggedStore, disk, group, databases)) old.merge(halvesBeside(disk, group));
-  }
+  const std::set<std::uint64_t> old = findOldPieces(group, copies, databases);
   const Records stored = group.records;
   markAsOld(group, old);
   askDisksOfRaid5(group, stored, copies);

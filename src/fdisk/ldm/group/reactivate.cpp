@@ -140,85 +140,119 @@ static bool waitsForOtherVolumes(LdmDiskGroup group, std::uint64_t volumeRid) {
   return reactivateStalledDisksOfVolume(group, volumeRid, "ReactivateVolume: not for this volume alone").ok();
 }
 
-Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
-  ldmTrace("ReactivateVolume: LDM");
-  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
-    if (!changed.isLayoutSound(*changed.records.findRecordByRid(volumeRid))) {
-      return ldmError(ErrorCode::ldmWrongVolumeType);
-    }
+static Common::Error refuseForOtherVolumes() {
+  return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmOthersInDoubt]);
+}
+
+namespace {
+
+class Reactivation {
+ public:
+  Reactivation(LdmDiskGroup& group, std::uint64_t volumeRid)
+      : group_(group), rid_(volumeRid), type_(typeOf(group, volumeRid)) {}
+
+  Common::Error run() {
+    if (!group_.isLayoutSound(volume())) return ldmError(ErrorCode::ldmWrongVolumeType);
     // Without the missing ones, too, the user may say that a doubted disk is good.
-    const bool trustsColumns = trustColumnsWithoutMissing(changed, volumeRid);
-    const bool isDoubted =
-        trustsColumns || std::ranges::any_of(changed.disks, [&](const LdmDisk& disk) {
-          return disk.isUsable() && disk.past.isOnlyDoubted &&
-                 changed.plexNumberOnDisk(*changed.records.findRecordByRid(volumeRid), disk.diskRid) != 0;
-        });
-    bool lacksDisks = false;
-    for (const std::uint64_t plexRid : plexesOf(changed, volumeRid)) {
-      for (const std::uint64_t rid : subdisksOf(changed, plexRid)) {
-        const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
+    const bool trustsColumns = trustColumnsWithoutMissing(group_, rid_);
+    const bool isDoubted = trustsColumns || hasDoubtedDisk();
+    if (Common::Error error = noteMissingDisks(isDoubted); error.failed()) return error;
+
+    const bool wasReadable = !trustsColumns && isReadable();
+    lacksNewest_ = isRedundant_ && !lacksDisks_ && !wasReadable;
+    // What the doubted disk has would overwrite the others, which may be newer.
+    if (isDoubted && lacksNewest_) return refuse(ErrorCode::ldmVolumeFailed);
+    const bool isTrusted = trustDisksOf(group_, rid_) || trustsColumns;
+    Common::Error error = bringDisksBack();
+    // The disk may stay out for its other volumes. This one is read meanwhile.
+    if (error.failed() && isTrusted && isReadable() && !(isRedundant_ && wasReadable)) return {};
+    if (error.failed() && !isRedundant_) {
+      const bool lacksNewerHalf = disksOfFormerMirror(group_, volume()).contains(missingDisk);
+      if (!lacksNewerHalf && hasNewerHalf()) return refuseForOtherVolumes();
+      const bool isKept = keepHalf(lacksNewerHalf);
+      error = bringDisksBack();
+      if (error.failed() && isKept) return {};
+    }
+    if (error.failed() && waitsForOtherVolumes(group_, rid_)) return refuseForOtherVolumes();
+    if (error.failed()) return lacksNewest_ ? refuse(error.code()) : error;
+    if (isRedundant_ ? !hasSource(group_, rid_) : hasFailed()) return refuse(ErrorCode::ldmVolumeFailed);
+    // The stamp tells that the user keeps this half.
+    if (hasRivalHalf(group_, volume())) stampRecord(group_, rid_);
+    if (isRedundant_ && !lacksDisks_) makeVolumeActive(group_, rid_);
+    return {};
+  }
+
+ private:
+  const Vblk& volume() const { return *group_.records.findRecordByRid(rid_); }
+  bool hasFailed() const { return group_.GetVolumeState(volume()) == LdmVolumeState::Failed; }
+  bool isReadable() const {
+    return isRedundant_ ? group_.hasSource(volume()) : group_.GetVolumeState(volume()) == LdmVolumeState::Healthy;
+  }
+
+  bool hasDoubtedDisk() const {
+    return std::ranges::any_of(group_.disks, [&](const LdmDisk& disk) {
+      return disk.isUsable() && disk.past.isOnlyDoubted && group_.plexNumberOnDisk(volume(), disk.diskRid) != 0;
+    });
+  }
+
+  /// They are an error, unless a doubted disk may serve without them.
+  Common::Error noteMissingDisks(bool isDoubted) {
+    for (const std::uint64_t plexRid : plexesOf(group_, rid_)) {
+      for (const std::uint64_t rid : subdisksOf(group_, plexRid)) {
+        const LdmDisk* disk = group_.findDiskByRid(group_.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
         if (disk && disk->isUsable()) continue;
-        lacksDisks = true;
+        lacksDisks_ = true;
         if (disk && isDoubted) continue;
         ldmTrace("ReactivateVolume: Disk not found - can't reactivate");
         const TextId reason = disk ? Text::ldmDisksNotUsable : Text::ldmDiskNotFound;
         return Common::ErrorRecord::createWide(ErrorCode::ldmDiskMissing, catalogueTexts[reason]);
       }
     }
-    const LdmVolType type = typeOf(changed, volumeRid);
-    const bool isRedundant = hasMirrors(type) || hasParity(type);
-    const auto hasFailed = [&] {
-      return changed.GetVolumeState(*changed.records.findRecordByRid(volumeRid)) == LdmVolumeState::Failed;
-    };
-    const auto isReadable = [&] {
-      const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
-      return isRedundant ? changed.hasSource(volume) : changed.GetVolumeState(volume) == LdmVolumeState::Healthy;
-    };
-    const bool wasReadable = !trustsColumns && isReadable(), lacksNewest = isRedundant && !lacksDisks && !wasReadable;
-    const auto refuseForOthers = [] {
-      return Common::ErrorRecord::createWide(ErrorCode::ldmDiskStalled, catalogueTexts[Text::ldmOthersInDoubt]);
-    };
-    const auto refuse = [&](std::uint32_t code) {
-      // Where the group itself calls several columns old, it makes no difference which disks are there.
-      if (!lacksNewest || lackColumns(changed.records, *changed.records.findRecordByRid(volumeRid)))
-        return ldmError(code);
-      const TextId reason = hasMirrors(type) ? Text::ldmNewestHalfUnknown : Text::ldmNewestColumnsUnknown;
-      return Common::ErrorRecord::createWide(code, catalogueTexts[reason]);
-    };
-    // What the doubted disk has would overwrite the others, which may be newer.
-    if (isDoubted && lacksNewest) return refuse(ErrorCode::ldmVolumeFailed);
-    const bool isTrusted = trustDisksOf(changed, volumeRid) || trustsColumns;
-    const char* complaint = "ReactivateVolume: a disk stays stalled";
-    Common::Error error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
-    // The disk may stay out for its other volumes. This one is read meanwhile.
-    if (error.failed() && isTrusted && isReadable() && !(isRedundant && wasReadable)) return {};
-    if (error.failed() && !isRedundant) {
-      // Where a newer half is missing, the stamp tells that the user keeps this one, even if its disk stays out.
-      const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
-      const std::set<std::uint64_t> halves = disksOfFormerMirror(changed, volume);
-      const bool lacksNewer = halves.contains(missingDisk);
-      // With that one there, the old half would take its place for good.
-      const auto hasNoRoom = [&](const LdmDisk& disk) {
-        return halves.contains(disk.diskRid) && !disk.past.crowdedVolumes.empty();
-      };
-      if (!halves.empty() && !lacksNewer && std::ranges::none_of(changed.disks, hasNoRoom)) return refuseForOthers();
-      if (lacksNewer) stampRecord(changed, volumeRid);
-      const bool isKept = lacksNewer && !hasFailed();
-      // A newer half of it can't come back.
-      const RecordGuid guid = changed.records.fieldsOf<VolumeFields>(volumeRid)->GUID;
-      for (LdmDisk& disk : changed.disks) disk.formerLayouts.erase(guid);
-      error = reactivateStalledDisksOfVolume(changed, volumeRid, complaint);
-      if (error.failed() && isKept) return {};
-    }
-    if (error.failed() && waitsForOtherVolumes(changed, volumeRid)) return refuseForOthers();
-    if (error.failed()) return lacksNewest ? refuse(error.code()) : error;
-    if (isRedundant ? !hasSource(changed, volumeRid) : hasFailed()) return refuse(ErrorCode::ldmVolumeFailed);
-    // The stamp tells that the user keeps this half.
-    if (hasRivalHalf(changed, *changed.records.findRecordByRid(volumeRid))) stampRecord(changed, volumeRid);
-    if (!isRedundant || lacksDisks) return {};
-    makeVolumeActive(changed, volumeRid);
     return {};
-  });
+  }
+
+  Common::Error bringDisksBack() {
+    return reactivateStalledDisksOfVolume(group_, rid_, "ReactivateVolume: a disk stays stalled");
+  }
+
+  /// Whether it is there. The old half would take its place for good.
+  bool hasNewerHalf() const {
+    const std::set<std::uint64_t> halves = disksOfFormerMirror(group_, volume());
+    const auto hasNoRoom = [&](const LdmDisk& disk) {
+      return halves.contains(disk.diskRid) && !disk.past.crowdedVolumes.empty();
+    };
+    return !halves.empty() && std::ranges::none_of(group_.disks, hasNoRoom);
+  }
+
+  /// A newer half of it can't come back. Where that is only missing, the stamp tells that the user keeps this one, even
+  /// if its disk stays out: true if it can be read then.
+  bool keepHalf(bool lacksNewerHalf) {
+    if (lacksNewerHalf) stampRecord(group_, rid_);
+    const bool isKept = lacksNewerHalf && !hasFailed();
+    const RecordGuid guid = volume().as<VolumeFields>()->GUID;
+    for (LdmDisk& disk : group_.disks) disk.formerLayouts.erase(guid);
+    return isKept;
+  }
+
+  Common::Error refuse(std::uint32_t code) const {
+    // Where the group itself calls several columns old, it makes no difference which disks are there.
+    if (!lacksNewest_ || lackColumns(group_.records, volume())) return ldmError(code);
+    const TextId reason = hasMirrors(type_) ? Text::ldmNewestHalfUnknown : Text::ldmNewestColumnsUnknown;
+    return Common::ErrorRecord::createWide(code, catalogueTexts[reason]);
+  }
+
+  LdmDiskGroup& group_;
+  const std::uint64_t rid_;
+  const LdmVolType type_;
+  const bool isRedundant_ = hasMirrors(type_) || hasParity(type_);
+  bool lacksDisks_ = false, lacksNewest_ = false;
+};
+
+}  // namespace
+
+Common::Error ReactivateVolume(LdmDiskGroup& group, std::uint64_t volumeRid) {
+  ldmTrace("ReactivateVolume: LDM");
+  return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) { return Reactivation(changed, volumeRid).run(); });
 }
 
 }  // namespace Fdisk::Ldm
