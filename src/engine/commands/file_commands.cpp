@@ -24,7 +24,7 @@ static void queueFileReplacement(EngineState& state, CommandCall& call) {
   }
   const auto* path = reinterpret_cast<const char16_t*>(call.argument);
   if (!path || !(state.isReplaying || state.directMode)) return;
-  std::vector<FileReplacement>& queue = state.fileReplacements;
+  std::vector<QueuedFileReplacement>& queue = state.fileReplacements;
   if (call.code == Code::chooseReplacedFile) {
     queue.push_back({state.currentHolder.get()->getId(), path, {}});
   } else if (!queue.empty() && queue.back().newFile.empty()) {
@@ -86,7 +86,7 @@ static bool isToBeMoved(const holder* partition) {
 }
 
 static void runFileReplacements(EngineState& state, CommandCall& call) {
-  const std::vector<FileReplacement> queue = std::exchange(state.fileReplacements, {});
+  const std::vector<QueuedFileReplacement> queue = std::exchange(state.fileReplacements, {});
   if (queue.empty() || state.staysRefused()) return;
   // A refusal is no reason not to try: files of a mounted partition are replaced through the system.
   if (lu_computer* computer = getLocalComputer()) std::ignore = lockVolumeOfComputer(*computer, true, volumeLockWrite);

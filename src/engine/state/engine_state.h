@@ -32,7 +32,7 @@ class HolderReference {
 };
 
 /// A file that the queue replaces, by its path on the partition.
-struct FileReplacement {
+struct QueuedFileReplacement {
   std::uint32_t partition;  // its id
   Common::WString file;
   Common::WString newFile;
@@ -86,8 +86,8 @@ struct EngineState {
     std::uint64_t volume;  // the first sector of it now
   };
   std::vector<Remains> remains;
-  std::vector<FileReplacement> fileReplacements;  // of the running replay or commit
-  std::optional<PartitionOperation> operation;    // the one in hand
+  std::vector<QueuedFileReplacement> fileReplacements;  // of the running replay or commit
+  std::optional<PartitionOperation> operation;          // the one in hand
   /// Where the queue writes. What lies there now can't be put back after that.
   std::vector<VolumeExtent> overwritten;
   void noteOverwritten(const stddisk& disk, std::uint64_t first, std::uint64_t count);

@@ -29,9 +29,9 @@ constexpr std::uint64_t firstInodeUnit = std::uint64_t{1} << 62;
 
 ExtfsDriver::ExtfsDriver(const VolumeSource& source)
     : FileSystemDriverPosix(source), inodeFilter_(source.imageBitmap), inodeFilterLength_(source.imageBitmapSize) {
-  if (GetBlockCount() <= (Superblock::place + sizeof(Superblock) - 1) / GetBlockSize()) throw ForeignVolume();
+  if (GetBlockCount() <= (Superblock::place + sizeof(Superblock) - 1) / GetBlockSize()) throw MissingSignature();
   ReadSuperblock();
-  if (super_.magic.value() != Superblock::validMagic) throw ForeignVolume();
+  if (super_.magic.value() != Superblock::validMagic) throw MissingSignature();
   if (inodeFilterLength_ != 0) RefuseChanges(ReadOnlyReason::partialImage);
   if (super_.has(NeedsRecovery)) RecoverJournal();
   CheckFeatures();

@@ -10,11 +10,11 @@ using ClusterRun = FATDriver::ClusterRun;
 
 FATDriver::FATDriver(const VolumeSource& source)
     : FileSystemDriverWindows(source), filter_(source.imageBitmap), filterBits_(source.imageBitmapSize) {
-  if (GetBlockSize() < sizeof(BootSector)) throw ForeignVolume();
+  if (GetBlockSize() < sizeof(BootSector)) throw MissingSignature();
   const std::optional<BootSector> given = Common::ByteView(source.bootSector).at<BootSector>(0);
   const BootSector boot = given ? *given : bootSector();
   const auto geometry = resizer::Fat::Geometry::of(boot);
-  if (!geometry) throw ForeignVolume();
+  if (!geometry) throw MissingSignature();
   geometry_ = *geometry;
   if (geometry_.sectorSize != GetBlockSize() || geometry_.endSector() > GetBlockCount()) throw FileCorrupt();
 

@@ -180,7 +180,7 @@ class FileSystemDriver : public FileSystemMountHandler {
     why = NewHandlerGuard::run([&] {
       try {
         driver = new Driver(source);
-      } catch (const ForeignVolume&) {
+      } catch (const MissingSignature&) {
       }
     });
     return driver;

@@ -39,7 +39,7 @@ using FileReparsePoint = FileError<Common::ErrorCode::fileReparsePoint>;
 
 /// A driver's constructor throws it where the volume lacks its signature. Every other error says that the volume is of
 /// this kind but can't be used, and reaches the user.
-class ForeignVolume : public FileCorrupt {
+class MissingSignature : public FileCorrupt {
   using FileCorrupt::FileCorrupt;
 };
 

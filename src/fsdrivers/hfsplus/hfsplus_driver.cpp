@@ -9,9 +9,9 @@ namespace hfsplus {
 // Opening.
 
 HFSPlusDriver::HFSPlusDriver(const VolumeSource& source) : FileSystemDriverPosix(source) {
-  if (GetBlockCount() * GetBlockSize() < 2 * (VolumeHeader::distance + sizeof(VolumeHeader))) throw ForeignVolume();
+  if (GetBlockCount() * GetBlockSize() < 2 * (VolumeHeader::distance + sizeof(VolumeHeader))) throw MissingSignature();
   primary_.emplace(*this, VolumeHeader::distance);
-  if (GetVolumeHeader().IsBadSignature()) throw ForeignVolume();
+  if (GetVolumeHeader().IsBadSignature()) throw MissingSignature();
   if (GetVolumeHeader().IsBadBlockSize()) throw FileCorrupt();
   if (GetVolumeHeader().has(VolumeHeader::journaled)) openJournal();
   if (!GetVolumeHeader().isSound()) throw FileCorrupt();

@@ -33,14 +33,14 @@ NTFSDriver::NTFSDriver(const VolumeSource& source)
 
 /// Answers the first cluster of the MFT.
 std::uint64_t NTFSDriver::readBootSector(const VolumeSource& source) {
-  if (GetBlockSize() < sizeof(disk::BootSector)) throw ForeignVolume();
+  if (GetBlockSize() < sizeof(disk::BootSector)) throw MissingSignature();
   Bytes sector = joined({source.bootSector});
   if (sector.empty()) {
     sector.resize(GetBlockSize());
     ReadDirect(sector.data(), 0, 1);
   }
   const auto boot = load<disk::BootSector>(sector);
-  if (std::string_view(boot.system.data(), boot.system.size()) != "NTFS    ") throw ForeignVolume();
+  if (std::string_view(boot.system.data(), boot.system.size()) != "NTFS    ") throw MissingSignature();
   const std::optional<disk::Geometry> geometry = disk::GeometryOf(boot, GetBlockSize());
   if (!geometry || geometry->clusterSectors > largestClusterSectors || geometry->indexBlockSize > largestIndexBlock ||
       geometry->clusterCount > largestClusterCount ||

@@ -38,7 +38,7 @@ void ReFSDriver::ReadBootSector(const VolumeSource& source) {
   const BlockRef read = source.bootSector.empty() ? GetBlocks(0, 1) : BlockRef();
   const std::span<const std::byte> sector = read ? read.bytes() : source.bootSector;
   const auto boot = Common::ByteView(sector).at<BootSector>(0);
-  if (!boot || !boot->hasSignature()) throw ForeignVolume();
+  if (!boot || !boot->hasSignature()) throw MissingSignature();
   if (!isBootSector(sector) || boot->sectorCount.value() > GetBlockCount()) throw FileCorrupt();
   if (boot->version > 1) throw FileNotSupported();  // a sound volume, as every Windows makes them today
   if (boot->version != 1 || GetBlockSize() > pageSize ||
