@@ -68,7 +68,7 @@ class GroupText {
     const bool isFirst = extentsInFront_ == 0 && !previous_.starts_with("\"pv");
     group_.pieces.push_back({(starts_[disk] + first * extent_) / units_,
                              count_ / std::max<std::uint64_t>(stripes_, 1) * extent_ / units_,
-                             isWhole_ && isStriped_ && isFirst});
+                             isWhole_ && isStriped_ && isFirst, stripes_ > 1});
   }
 
   const std::uint64_t units_;

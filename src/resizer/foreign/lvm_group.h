@@ -14,6 +14,7 @@ struct LvmGroup {
   struct Piece {
     std::uint64_t first, count;
     bool beginsVolume;  // with the volume's own first sector, and not that of one which others are made of
+    bool isStriped;     // what is longer than a stripe goes on on another disk
   };
   std::uint64_t lastChange = 0;  // in seconds since 1970
   std::vector<Piece> pieces;     // of its volumes, on this disk. On all, if its label is lost

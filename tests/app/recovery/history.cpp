@@ -99,14 +99,15 @@ Step lvmLabel(std::uint64_t first, std::uint64_t count) {
   return [=](DiskImage& disk) { disk.setSector(first + 1, sector); };
 }
 
-Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange,
-               bool isPool) {
+Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange, bool isPool,
+               unsigned stripes) {
   const std::string visible = "status = [\"READ\", \"VISIBLE\"]\n", hidden = "status = [\"READ\"]\n";
   const std::string text = "extent_size = 2048\nid = \"" + lvmId(first) +
                            "\"\npe_start = 2048\nid = \"other\"\npe_start = 2048\nv {\nid = \"v\"\n" +
                            (isPool ? hidden : visible) + "type = \"raid1\"\nv_rimage_0 {\nid = \"0\"\n" + hidden +
-                           "start_extent = 0\nextent_count = " + std::to_string(usedMiB) +
-                           "\ntype = \"striped\"\nstripe_count = 1\n\"pv0\", " + std::to_string(freeMiB) +
+                           "start_extent = 0\nextent_count = " + std::to_string(usedMiB * stripes) +
+                           "\ntype = \"striped\"\nstripe_count = " + std::to_string(stripes) + "\n\"pv0\", " +
+                           std::to_string(freeMiB) +
                            "\nextent_count = 9999\n\"pv1\", 0\ncreation_time = " + std::to_string(lastChange) + "\n";
   constexpr std::uint64_t place = 4096, room = 0xFF000, textPlace = 512;
   std::vector<std::byte> sectors(1024);

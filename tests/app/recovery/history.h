@@ -40,9 +40,9 @@ Step raidMember(std::uint64_t first, std::uint64_t count, const std::string& ver
 /// The label of an LVM's physical volume.
 Step lvmLabel(std::uint64_t first, std::uint64_t count);
 /// What its group had when it was last changed, which began in 2014: half a mirror of so many MiB, behind so many free
-/// ones. The group's other disk is full. A pool holds pieces of other volumes.
+/// ones, or a part of a volume with stripes. The group's other disk is full. A pool holds pieces of other volumes.
 Step lvmVolume(std::uint64_t first, std::uint64_t freeMiB, std::uint64_t usedMiB, std::uint64_t lastChange = 1400000000,
-               bool isPool = false);
+               bool isPool = false, unsigned stripes = 1);
 /// As if a file of the XFS that begins there had been changed and read then, by what its log has.
 Step xfsInUse(std::uint64_t first, std::uint64_t lastChange, std::uint64_t lastRead = 0);
 /// As if its log had come round since, and told of no file in the first 2 MiB: mounting alone does that in time.

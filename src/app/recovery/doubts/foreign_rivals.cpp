@@ -57,13 +57,15 @@ static std::uint64_t lastWriteAround(const Surroundings& around, std::uint64_t s
 }
 
 /// Whether what begins there, and was in use then, is newer than an LVM. That had no volume there when it was last
-/// changed, or one whose file system would have noted that a file was written.
+/// changed, or one whose file system would have noted that a file was written, or of which only stripes lie there.
+/// isInOnePiece: what the volume tells of its use stands far behind its start.
 static bool isNewerThanLvm(const Surroundings& around, const FoundPartition& lvm, std::uint64_t start,
-                           std::uint64_t use) {
+                           std::uint64_t use, bool isInOnePiece) {
   if (!lvm.lvmGroup || lvm.lvmGroup->isOutdated || start <= lvm.start || start >= lvm.volumeEnd()) return false;
   if (!resizer::RaidUse{.last = lvm.lvmGroup->lastChange}.isOlderThan(use)) return false;
   // Without its label, it may be any of the group's disks.
   return std::ranges::all_of(lvm.lvmGroup->piecesAt(start - lvm.start), [&](const resizer::LvmGroup::Piece& piece) {
+    if (piece.isStriped) return isInOnePiece;
     const std::uint64_t written = piece.beginsVolume ? lastWriteAround(around, lvm.start + piece.first, start) : 0;
     return resizer::RaidUse{.last = written}.isOlderThan(use);
   });
@@ -76,7 +78,7 @@ static void addNewerFinds(const Surroundings& around, FoundPartition& lvm) {
     const std::uint64_t change = find->lvmGroup ? find->lvmGroup->lastChange : 0;
     const std::uint64_t use = std::max({find->birth, find->lastWrite, change});
     if (!isSound(*find) || around.looksLikeFile(*find) || around.isGuest(*find) ||
-        !isNewerThanLvm(around, lvm, find->start, use)) {
+        !isNewerThanLvm(around, lvm, find->start, use, find->birth != 0)) {
       continue;
     }
     lvm.rivals.emplace_back(find->start, find->volumeEnd());
@@ -160,7 +162,8 @@ void addForeignRivals(const Surroundings& around, FoundPartition& find) {
       return v.start == note.start && (note.length == 0 || v.length == note.length);
     };
     const bool hasEntry = around.notes.typelessPartitions.contains(note.start);
-    const bool isLvmOlder = isNewerThanLvm(around, find, note.start, note.lastUse);
+    const bool isLvmOlder =
+        isNewerThanLvm(around, find, note.start, note.lastUse, note.notesWrites || note.isEncrypted);
     const auto liesLikeFile = [&] {
       return (!isLvmOlder && !isOutlivedBy(find, note.lastUse) && wouldLeaveGap(around, find, note)) ||
              !isUsualStart(note.start, around.disk.sectorSize());
