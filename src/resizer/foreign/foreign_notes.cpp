@@ -189,11 +189,12 @@ Measure measureXfs(const Superblock& super) {
   constexpr std::size_t blockSize = 4, blocks = 8, sectorSize = 102;
   // Each group begins with a superblock. The sector behind it has the group's number.
   if (!super.isFollowedBy(super.number<be16>(sectorSize), "XAGF\0\0\0\1\0\0\0\0"sv)) return std::nullopt;
-  const std::uint64_t loggedUse = readLoggedXfsUse(super.disk, super.bytes, super.place);
+  const XfsLogUse log = readXfsLog(super.disk, super.bytes, super.place);
   return Extent{.before = 0,
                 .length = product(super.number<be64>(blocks), super.number<be32>(blockSize)),
-                .lastUse = std::max(readXfsLastUse(super), loggedUse),
-                .notesWrites = loggedUse != 0};
+                .lostData = log.lostLog / super.disk.sectorSize(),
+                .lastUse = std::max(readXfsLastUse(super), log.last),
+                .notesWrites = log.last != 0};
 }
 
 Measure measureBtrfs(const Superblock& super) {

@@ -48,12 +48,13 @@ class ForeignNotes {
     std::uint64_t length = 0;     // 0: it tells none; never past the disk's end
     std::uint64_t signature = 0;  // the sector that told
     std::string kind;
-    bool mayBeSpare = false;     // the kind has spare superblocks that look just like the first
-    bool isCutOff = false;       // it claims more than the disk has
-    bool isEncrypted = false;    // whatever stands in the clear between its sectors isn't part of it
-    bool erasesStart = false;    // making one leaves nothing of what began in its place
-    RaidUse raid = {};           // of a member of one
-    std::uint64_t lostData = 0;  // the sector where nothing begins, though the data of a mirror would; 0: none
+    bool mayBeSpare = false;   // the kind has spare superblocks that look just like the first
+    bool isCutOff = false;     // it claims more than the disk has
+    bool isEncrypted = false;  // whatever stands in the clear between its sectors isn't part of it
+    bool erasesStart = false;  // making one leaves nothing of what began in its place
+    RaidUse raid = {};         // of a member of one
+    /// The sector where nothing begins, though the data of a mirror would, or the log of an XFS. 0: none.
+    std::uint64_t lostData = 0;
     /// As far as it tells, in seconds since 1970. A BitLocker volume notes only when it was made. 0: nothing.
     std::uint64_t lastUse = 0;
     bool notesWrites = false;    // nothing was written to it after its last use

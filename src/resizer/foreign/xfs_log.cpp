@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "fdisk/buffer.h"
 #include "resizer/foreign/read_sectors.h"
 
 namespace resizer {
@@ -127,37 +128,43 @@ std::uint64_t findLatestUse(std::string log, const VolumeId& volume) {
 
 }  // namespace
 
-std::uint64_t readLoggedXfsUse(Fdisk::SimpleDisk& disk, Common::ByteView superblock, std::uint64_t place) {
+XfsLogUse readXfsLog(Fdisk::SimpleDisk& disk, Common::ByteView superblock, std::uint64_t place) {
   constexpr std::uint64_t step = 4096, mostRead = 1 << 20, longestLog = std::uint64_t{2} << 30;
   const auto super = superblock.at<XfsSuperblock>(0);
-  if (!super || super->log.value() == 0 || super->groupShift > 31 || super->blockSize.value() > 65536) return 0;
+  if (!super || super->log.value() == 0 || super->groupShift > 31 || super->blockSize.value() > 65536) return {};
   const std::uint64_t group = super->log.value() >> super->groupShift;
   const std::uint64_t block = super->log.value() & ((std::uint64_t{1} << super->groupShift) - 1);
   const std::uint64_t length = std::uint64_t{super->logBlocks.value()} * super->blockSize.value();
-  if (group > UINT32_MAX || length < step || length > longestLog) return 0;
+  if (group > UINT32_MAX || length < step || length > longestLog) return {};
   const std::uint64_t start = place + (group * super->blocksInGroup.value() + block) * super->blockSize.value();
-  // The log is a ring. Each piece has the number of the round that wrote it.
+  // The log is a ring. Each piece has the number of the round that wrote it, or 0 if none has since a repair.
+  const std::uint32_t sectorSize = disk.sectorSize();
+  Fdisk::AlignedBuffer sector(sectorSize);
   const auto readRound = [&](std::uint64_t number) -> std::optional<std::uint32_t> {
-    const std::string bytes = readSectors(disk, start + number * step, step);
-    const auto words = Common::ByteView(bytes.data(), bytes.size()).at<std::array<big_uint32_buf_t, 2>>(0);
-    if (!words) return std::nullopt;
-    return words->at(words->at(0).value() == XfsLogRecord::validMagic ? 1 : 0).value();
+    const std::uint64_t first = start + number * step;
+    if (first % sectorSize != 0 || first / sectorSize > disk.lastSector()) return std::nullopt;
+    // What can't be read is no lost log.
+    if (disk.readExactly(first / sectorSize, sector.data(), 1).failed()) return std::nullopt;
+    const auto words = *Common::ByteView(sector.data(), sectorSize).at<std::array<big_uint32_buf_t, 2>>(0);
+    return words[words[0].value() == XfsLogRecord::validMagic ? 1 : 0].value();
   };
   const std::optional<std::uint32_t> latest = readRound(0);
+  if (latest == 0) return {.lostLog = start};  // making the volume begins the first round
   std::uint64_t last = 0, next = length / step;
   while (next - last > 1) {
     const std::uint64_t middle = last + (next - last) / 2;
     const std::optional<std::uint32_t> round = readRound(middle);
-    if (!round || !latest) return 0;  // a worn disk takes long over each try
+    if (!round || !latest) return {};  // a worn disk takes long over each try
+    if (*round != 0 && *round != *latest && *round + 1 != *latest) return {.lostLog = start};
     (round == latest ? last : next) = middle;
   }
   for (const std::uint64_t end : {next * step, length / step * step}) {
     const std::uint64_t count = std::min(end, mostRead);
     const std::uint64_t time = findLatestUse(readSectors(disk, start + end - count, count), super->id);
     // What lies farther back may be years older than what it doesn't tell of.
-    if (time != 0 || count == mostRead) return time;
+    if (time != 0 || count == mostRead) return {.last = time};
   }
-  return 0;
+  return {};
 }
 
 }  // namespace resizer

@@ -44,11 +44,14 @@ static bool isOutdatedBy(const Surroundings& around, const FoundPartition& find,
   return lastWrite && resizer::RaidUse{.last = *lastWrite}.isOlderThan(note.lastUse);
 }
 
-/// When the volume that begins there was last written to, if it reaches over the place and notes that. Else 0.
-static std::uint64_t lastWriteAround(const Surroundings& around, std::uint64_t start, std::uint64_t place) {
+/// When the volume that begins such a piece of an LVM was last written to, if it reaches over the place, and notes that
+/// or has lost its log in the piece. Else 0.
+static std::uint64_t lastWriteAround(const Surroundings& around, SectorRange piece, std::uint64_t place) {
+  const auto [start, end] = piece;
   if (start >= place) return 0;
   for (const ForeignNote& volume : around.notes.volumes) {
-    if (volume.start == start && place - start < volume.length && volume.notesWrites) return volume.lastUse;
+    const bool isGone = volume.lostData > start && volume.lostData < end;
+    if (volume.start == start && place - start < volume.length && (volume.notesWrites || isGone)) return volume.lastUse;
   }
   for (const FoundPartition* find : around.finds) {
     if (find->start == start && place < find->volumeEnd()) return findLastWrite(around.disk, *find).value_or(0);
@@ -66,7 +69,8 @@ static bool isNewerThanLvm(const Surroundings& around, const FoundPartition& lvm
   // Without its label, it may be any of the group's disks.
   return std::ranges::all_of(lvm.lvmGroup->piecesAt(start - lvm.start), [&](const resizer::LvmGroup::Piece& piece) {
     if (piece.isStriped) return isInOnePiece;
-    const std::uint64_t written = piece.beginsVolume ? lastWriteAround(around, lvm.start + piece.first, start) : 0;
+    const std::uint64_t first = lvm.start + piece.first;
+    const std::uint64_t written = piece.beginsVolume ? lastWriteAround(around, {first, first + piece.count}, start) : 0;
     return resizer::RaidUse{.last = written}.isOlderThan(use);
   });
 }
