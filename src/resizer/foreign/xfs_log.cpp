@@ -155,7 +155,7 @@ XfsLogUse readXfsLog(Fdisk::SimpleDisk& disk, Common::ByteView superblock, std::
     const std::uint64_t middle = last + (next - last) / 2;
     const std::optional<std::uint32_t> round = readRound(middle);
     if (!round || !latest) return {};  // a worn disk takes long over each try
-    if (*round != 0 && *round != *latest && *round + 1 != *latest) return {.lostLog = start};
+    if (*round != 0 && *round != *latest && *round + 1 != *latest) return {.lostLog = start + middle * step};
     (round == latest ? last : next) = middle;
   }
   for (const std::uint64_t end : {next * step, length / step * step}) {

@@ -12,7 +12,7 @@ struct XfsLogUse {
   /// When any of its files or folders was last read or changed, in seconds since 1970: the log has the latest uses,
   /// also of a volume that wasn't unmounted. 0: it tells none, as after a repair, or lies on a disk of its own.
   std::uint64_t last = 0;
-  /// Where the log would begin if something else lies there, in bytes on the disk. 0: it is whole, or unknown.
+  /// Where something else lies in its place, in bytes on the disk. 0: it is whole, or unknown.
   std::uint64_t lostLog = 0;
 };
 
