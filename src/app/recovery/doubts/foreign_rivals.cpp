@@ -78,11 +78,12 @@ static bool isNewerThanLvm(const Surroundings& around, const FoundPartition& lvm
 /// Those of the program's own kinds that were made over an LVM.
 static void addNewerFinds(const Surroundings& around, FoundPartition& lvm) {
   if (!lvm.lvmGroup) return;
+  constexpr bool isInOnePiece = false;  // all that they tell may lie in one stripe
   for (const FoundPartition* find : around.finds) {
     const std::uint64_t change = find->lvmGroup ? find->lvmGroup->lastChange : 0;
     const std::uint64_t use = std::max({find->birth, find->lastWrite, change});
     if (!isSound(*find) || around.looksLikeFile(*find) || around.isGuest(*find) ||
-        !isNewerThanLvm(around, lvm, find->start, use, find->birth != 0)) {
+        !isNewerThanLvm(around, lvm, find->start, use, isInOnePiece)) {
       continue;
     }
     lvm.rivals.emplace_back(find->start, find->volumeEnd());
