@@ -2503,7 +2503,20 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::create, 4, {1}, unit, LdmVolType::Simple}},
                        4,
                        LdmVolumeState::Healthy,
-                       true}};
+                       true},
+                      {"ARaid5WhoseOldColumnsDiskWasUsedAloneBeforeAnotherSystemTookTheSecondOneBack",
+                       3,
+                       {{Act::create, 1, {1, 2, 3}, unit, LdmVolType::Raid5},
+                        {Act::take, 0, {1}},
+                        {Act::write, 1},
+                        {Act::swap},
+                        {Act::create, 2, {1}, unit, LdmVolType::Simple},
+                        {Act::putBack, 0, {2}},
+                        byOther({Act::create, 3, {2}, unit, LdmVolType::Simple}),
+                        {Act::remove, 3},
+                        {Act::putBack, 0, {3}}},
+                       1,
+                       LdmVolumeState::FailedRedundancy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

@@ -246,20 +246,23 @@ class OldPieces {
     std::set<std::uint64_t> copied = isParity && !wasBrought ? copiedColumns_ : copiedHalves_;
     // A disk that has joined the group since then has told it which columns are old. One with lower numbers than that
     // store can't have been there, nor one that the group knows without the others of that store. But another system
-    // says nothing of those when it takes the disk back with the volume.
-    bool hasOld = false, knowsAll = isParity;
+    // says nothing of those when it takes the disk back. Then the group knows what only that disk can have told: of a
+    // volume that it has brought, or that a column is old which a member has.
+    bool hasOld = false, knowsAll = isParity, wasTold = wasBrought;
     for (const Vblk* piece : group_.records.piecesOf(known)) {
       const Vblk* there = findThere(*piece);
       if (!there || !isOldPiece(own_.records, *there)) continue;
       hasOld = true;
       knowsAll &= isOldPiece(group_.records, *piece);
+      const LdmDisk* disk = group_.findDiskByRid(piece->as<SubdiskFields>()->DiskRID);
+      wasTold |= disk && disk->diskType == LdmDiskType::Dynamic;
     }
     const std::set<std::uint64_t> replaced = disksReplacedByCopies(group_.records, own_.records, volume);
     const auto mayHaveJoined = [&](std::uint64_t diskRid) {
       const LdmDisk& disk = *group_.findDiskByRid(diskRid);
       const Vblk* there = own_.records.findDiskByGuid(disk.diskGuid);
       return disk.heads.vmdb.committedLogId.value() >= own_.ownDisk()->as<DiskFields>()->LogId &&
-             (wasBrought || !there || !replaced.contains(there->rid));
+             (wasTold || !there || !replaced.contains(there->rid));
     };
     if (hasOld && knowsAll) std::erase_if(copied, mayHaveJoined);
     return copied;
