@@ -1295,6 +1295,7 @@ TEST_F(GroupWithAPast, ReadsNoVolumeThatWasReplacedOnADiskWithADamagedDatabase) 
     EXPECT_EQ(stateOf(deleted), LdmVolumeState::Failed) << onlyVmdb;
     EXPECT_EQ(stateOf(shrunk), LdmVolumeState::FailedRedundancy) << "it can be read, but not written";
     EXPECT_TRUE(isThere(kept)) << onlyVmdb;
+    for (const Volume& volume : {deleted, kept}) remove(volume.rid);  // though nothing can be stored on the disk
   }
 }
 

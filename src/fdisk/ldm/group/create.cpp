@@ -275,7 +275,8 @@ Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool re
     for (const std::uint64_t plex : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plex)) {
         const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
-        if (disk) used[disk->diskRid] |= !disk->past.lostPieces.contains(rid);
+        // One with a damaged database stays out: nothing can be stored there.
+        if (disk && disk->dbState != LdmDbState::Invalid) used[disk->diskRid] |= !disk->past.lostPieces.contains(rid);
       }
       removePlex(changed, plex);
     }
