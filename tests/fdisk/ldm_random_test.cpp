@@ -2516,7 +2516,20 @@ const Past pasts[] = {{"AMirrorWhoseOtherDiskWasCleared",
                         {Act::remove, 3},
                         {Act::putBack, 0, {3}}},
                        1,
-                       LdmVolumeState::FailedRedundancy}};
+                       LdmVolumeState::FailedRedundancy},
+                      {"ANewVolumeOnADiskWhoseCopyWasUsedInItsPlaceOnceTheVolumesWithThatWereDeleted",
+                       2,
+                       {{Act::create, 1, {1, 2}, 2 * unit, LdmVolType::Striped},
+                        {Act::create, 2, {1, 2}, 2 * unit, LdmVolType::Striped},
+                        {Act::copy, 0, {2, 5}, 1},
+                        {Act::create, 3, {1}, unit, LdmVolType::Simple},
+                        {Act::take, 0, {5}},
+                        {Act::putBack, 0, {2}},
+                        {Act::remove, 1},
+                        {Act::remove, 2},
+                        {Act::create, 4, {2}, unit, LdmVolType::Simple}},
+                       4,
+                       LdmVolumeState::Healthy}};
 
 INSTANTIATE_TEST_SUITE_P(Pasts, VolumeWithAPast, testing::ValuesIn(pasts),
                          [](const auto& each) { return each.param.name; });

@@ -271,7 +271,9 @@ Common::Error CreateVolumeStrictlyByPartition(LdmDiskGroup& group, std::uint64_t
 Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool reactivatesDisks) {
   return editVolume(group, volumeRid, [&](LdmDiskGroup& changed) -> Common::Error {
     std::map<std::uint64_t, bool> used;  // disks, and whether they know the volume
-    const bool isReadable = changed.hasSource(*changed.records.findRecordByRid(volumeRid));
+    const Vblk& volume = *changed.records.findRecordByRid(volumeRid);
+    const bool isGood = changed.isRedundant(volume) ? changed.hasSource(volume)
+                                                    : changed.GetVolumeState(volume) == LdmVolumeState::Healthy;
     for (const std::uint64_t plex : plexesOf(changed, volumeRid)) {
       for (const std::uint64_t rid : subdisksOf(changed, plex)) {
         const LdmDisk* disk = changed.findDiskByRid(changed.records.fieldsOf<SubdiskFields>(rid)->DiskRID);
@@ -282,10 +284,10 @@ Common::Error DeleteVolume(LdmDiskGroup& group, std::uint64_t volumeRid, bool re
     }
     changed.records.deleteRecordByRid(volumeRid);
     // Whatever the volume had there keeps no disk out any more. One that stays out and knows it would bring it back.
-    // But volumes that have failed would keep it out for each other.
+    // But volumes that have failed, or may be mixed of old and new pieces, would keep it out for each other.
     for (const auto& [disk, knowsIt] : reactivatesDisks ? used : std::map<std::uint64_t, bool>()) {
       Common::Error error = reactivateStalledDisk(changed, disk);
-      if (error.ok() || !knowsIt || !isReadable) continue;
+      if (error.ok() || !knowsIt || !isGood) continue;
       ldmTrace("DeleteVolume: auto reactivation of stalled disks failed");
       return error;
     }
