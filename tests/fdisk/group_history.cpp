@@ -623,9 +623,11 @@ void History::changeGroup(const Step& step) {
   if (step.act == Act::reactivate && isDone && !isRedundant(wasShown.at(step.volume).volumeType)) {
     if (!isHealthy(wasShown.at(step.volume))) volume.newest.clear();  // the user takes it as it is
   } else if (step.act == Act::reactivate && isDone) {
-    // Where another system was there when a RAID-5 volume was written, nothing tells a disk that was put back to an old
-    // state since from one that was only away. Without the third, the user takes what they have as it is.
-    const auto isUnnoted = [&](unsigned version) { return unnoted_.contains(volume.version(version).stamp); };
+    // Where another system was there when a RAID-5 volume was written, or later, nothing tells a disk that was put back
+    // to an old state since from one that was only away. Without the third, the user takes what they have as it is.
+    const auto isUnnoted = [&](unsigned version) {
+      return unnoted_.lower_bound(volume.version(version).stamp) != unnoted_.end();
+    };
     const bool isTaken = hasParity(wasShown.at(step.volume).volumeType) && !wasHere[step.volume] &&
                          std::ranges::any_of(volume.places, isOfTwin) && std::ranges::any_of(volume.newest, isUnnoted);
     if (isTaken) volume.newest.clear();
