@@ -108,7 +108,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
   }
   files.put(chosen->path, text);
   system.repair();
-  // No line comes or goes.
-  if (std::ranges::count(files.contents(chosen->path), '\n') != std::ranges::count(text, '\n')) std::abort();
+  // No line comes or goes but the comment that marks a corrected fstab.
+  const auto added = std::ranges::count(files.contents(chosen->path), '\n') - std::ranges::count(text, '\n');
+  const bool isFstab = std::string(chosen->name) == "fstab";
+  if (added != 0 && !(isFstab && added == 1)) std::abort();
   return 0;
 }
