@@ -61,6 +61,14 @@ Common::Error eraseHeader(SimpleDisk& disk, std::uint64_t place) {
   return putBytes(disk, place, std::vector<std::byte>(sizeof(GptHeader)));
 }
 
+/// Whether a tool such as wipefs has erased the signatures of the whole disk, and nothing else. Sector 0 still names
+/// the GPT then; a newer table has taken its place.
+bool lostItsSignatures(SimpleDisk& disk) {
+  MbrSector mbr;
+  return readTable(disk, 0, mbr).ok() && mbr.bootSignature.value() == 0 &&
+         std::ranges::count(mbr.entries, MbrEntry::protectiveType, &MbrEntry::type) != 0;
+}
+
 std::vector<std::byte> sealHeader(GptHeader header, std::span<const std::byte> rest) {
   header.headerCrc = 0;
   std::vector<std::byte> bytes(sizeof header + rest.size());
@@ -99,7 +107,12 @@ std::optional<Gpt> Gpt::readHeader(SimpleDisk& disk, std::uint64_t place) {
   Gpt gpt;
   std::memcpy(&gpt.header_, buffer.data(), sizeof gpt.header_);
   const std::uint32_t size = gpt.header_.headerSize.value();
-  if (gpt.header_.signature != signature || size < sizeof(GptHeader) || size > disk.sectorSize()) return std::nullopt;
+  if (size < sizeof(GptHeader) || size > disk.sectorSize()) return std::nullopt;
+  if (isZero(std::as_bytes(std::span(gpt.header_.signature))) && lostItsSignatures(disk)) {
+    gpt.header_.signature = signature;
+    std::memcpy(buffer.data(), signature.data(), signature.size());
+  }
+  if (gpt.header_.signature != signature) return std::nullopt;
   gpt.headerRest_.assign(buffer.data() + sizeof(GptHeader), buffer.data() + size);
   const std::vector<std::byte> good = sealHeader(gpt.header_, gpt.headerRest_);
   if (std::memcmp(good.data(), buffer.data(), size) != 0 || gpt.header_.ownSector.value() != place) return std::nullopt;
