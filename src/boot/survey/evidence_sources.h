@@ -7,9 +7,6 @@ namespace kel {
 
 inline constexpr std::uint32_t primarySlots = 4;  // of an MBR
 
-/// The entries of a GPT that lost no more than its signatures.
-void surveyErasedGpts(Evidence& evidence);
-
 /// Windows' stores, drive letters and boot.ini; the partition that its BIOS loader starts from.
 void surveyWindows(Evidence& evidence);
 

@@ -18,7 +18,10 @@ namespace {
 
 /// The surer sources first.
 constexpr void (*sources[])(Evidence&) = {
-    surveyErasedGpts, surveyWindows, surveyEfiSystemPartitions, surveyGrub, surveyLinuxFiles,
+    surveyWindows,
+    surveyEfiSystemPartitions,
+    surveyGrub,
+    surveyLinuxFiles,
 };
 
 void replayQueue() {

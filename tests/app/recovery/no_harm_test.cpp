@@ -3638,14 +3638,16 @@ TEST(LargeSectors, HideNoTableThatCountsInSmallOnes) {
 }
 
 TEST(DynamicDisks, AreLeftOutWhileAGptSaysSo) {
-  DiskImage disk(diskSectors);
-  build(disk,
-        {table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n,,AF9B60A0-1431-4F62-BC68-3311714A69AD"),
-         at(10, 10, ext4), zeroed(0, 1)});
-  EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty());
-  zeroed(1, 33)(disk);
-  EXPECT_FALSE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty())
-      << "a copy without a database is stale";
+  for (const Step& damage : {zeroed(0, 1), shell("wipefs -qaf $disk")}) {
+    DiskImage disk(diskSectors);
+    build(disk,
+          {table("label: gpt\\n1M,1M,5808C8AA-7E8F-42E0-85D2-E1E90434CFB3\\n,,AF9B60A0-1431-4F62-BC68-3311714A69AD"),
+           at(10, 10, ext4), damage});
+    EXPECT_TRUE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty());
+    zeroed(1, 33)(disk);
+    EXPECT_FALSE(SearchedDisk(disk.path(), undelete_class::quick).regions.empty())
+        << "a copy without a database is stale";
+  }
 
   // The same where a hybrid MBR came with an image whose first partition is that of the copy.
   DiskImage reused(diskSectors);

@@ -254,14 +254,6 @@ TEST(LinuxRoad, AGptThatLostOnlyItsSignaturesComesBackAsItWas) {
   EXPECT_EQ(disk.table(), table);
 }
 
-TEST(LinuxRoad, AVolumeInTheRoomOfAnErasedDynamicDiskBecomesAPartition) {
-  RootDisk disk("label: gpt\nstart=1M,size=20M,type=AF9B60A0-1431-4F62-BC68-3311714A69AD\n");
-  disk.fillExt(1, "/home");
-  runTool("wipefs -qaf " + disk.path());
-  expectSilence(recover({&disk}));
-  EXPECT_THAT(disk.table(), HasSubstr("type=83"));
-}
-
 TEST(LinuxRoad, TheFilesOfARunningSystemAreChangedThroughItsMount) {
   SKIP_WITHOUT_LOOP_DEVICES();
   ShiftingDisk disk;
