@@ -1259,16 +1259,18 @@ TEST_F(GroupWithAPast, IsReadWhereDisksThatWereUsedApartGaveTheNumberOfAPieceToA
 }
 
 TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheVmdbOfTheNewerOneIsDamaged) {
-  for (const auto& [kept, damagedSectors] : {std::pair(1u, 1u), {2u, 1u}, {2u, 8u}}) {
+  using Damage = std::tuple<unsigned, unsigned, unsigned>;
+  for (const auto& [kept, damagedSectors, damagedLogs] : {Damage(1, 1, 0), {2, 1, 0}, {2, 8, 0}, {2, 8, 2}}) {
     makeGroup(2);
     const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
     keepOnly({2});
     store(2);
     const std::vector<std::byte> newer = writeHalf(mirror, 2);
     disks.putBack(1);
-    const std::uint64_t vmdb = disks.read().findDiskById(2)->heads.vblkAreaStart;
-    for (std::uint64_t i = 0; i < damagedSectors; ++i)
-      disks.image(2).setSector(vmdb + i, std::vector<std::byte>(sectorSize));
+    const DatabaseHeads heads = disks.read().findDiskById(2)->heads;
+    const std::vector<std::byte> nothing(sectorSize);
+    for (unsigned i = 0; i < damagedSectors; ++i) disks.image(2).setSector(heads.vblkAreaStart + i, nothing);
+    for (unsigned i = 0; i < damagedLogs; ++i) disks.image(2).setSector(heads.klogStart + i, nothing);
     EXPECT_EQ(stateOf(mirror), LdmVolumeState::Failed);
     giveUpHalf(mirror, 3 - kept);
     EXPECT_EQ(firstSectorOf(guidOf(mirror)) == newer, kept == 2);

@@ -423,6 +423,15 @@ std::set<std::uint64_t> newlyMarkedHalves(const Records& own, const LdmDiskGroup
   return found;
 }
 
+/// Whether the headers of a disk tell of a store that none of these has heard of. Other systems only stamp them when
+/// the disk joins its group.
+bool hasUnheardStamp(const LdmDisk& disk, const std::vector<Copy>& copies) {
+  return std::ranges::none_of(copies, [&](const Copy& copy) {
+    const Database& other = copy.database;
+    return std::max(other.stampOnDisk, other.privHead.timestamp.value()) >= disk.heads.privHead.timestamp.value();
+  });
+}
+
 /// What the stalled disks tell that is old, on others or on themselves.
 std::set<std::uint64_t> findOldPieces(const LdmDiskGroup& group, const std::vector<Copy>& copies,
                                       const std::vector<const Database*>& databases) {
@@ -438,8 +447,10 @@ std::set<std::uint64_t> findOldPieces(const LdmDiskGroup& group, const std::vect
       old.merge(halvesBeside(disk, group));
   }
   for (const LdmDisk& disk : group.disks) {
-    const bool isLogged = disk.diskType == LdmDiskType::Stalled && disk.loggedStore != 0;
-    if (isLogged && !isHeardOf(disk.loggedStore, disk, group, databases)) old.merge(halvesBeside(disk, group));
+    if (disk.diskType != LdmDiskType::Stalled || disk.dbState != LdmDbState::Invalid) continue;
+    const bool isUnheard =
+        disk.loggedStore != 0 ? !isHeardOf(disk.loggedStore, disk, group, databases) : hasUnheardStamp(disk, copies);
+    if (isUnheard) old.merge(halvesBeside(disk, group));
   }
   return old;
 }
