@@ -2659,15 +2659,14 @@ TEST(GroupHistory, KeepsItsVolumesThoughADiskThatWasAwayWhenThePowerWentAgainHad
       {{Act::create, 1, {1, 3}, unit, LdmVolType::Mirrored}, simple},
       {{Act::create, 1, {1, 3, 4}, unit, LdmVolType::Raid5}, simple},
       {{Act::create, 1, {2, 3}, unit, LdmVolType::Striped}, {Act::create, 2, {2, 3}, unit, LdmVolType::Striped}}};
+  const Step next{Act::create, 3, {4}, unit, LdmVolType::Simple, 40};
   for (auto [old, made] : volumes) {
     for (made.writes = 47; made.writes < 51; ++made.writes) {
-      const std::vector<Step> steps = {old,
-                                       made,
-                                       {Act::take, 0, {2}},
-                                       {Act::create, 3, {4}, unit, LdmVolType::Simple, 40},
-                                       {Act::putBack, 0, {2}},
-                                       {Act::settle}};
-      EXPECT_EQ(endingOf(4, steps).story, "");
+      for (const std::size_t times : {1, 2}) {
+        std::vector<Step> steps = {old, made, {Act::take, 0, {2}}, {Act::putBack, 0, {2}}, {Act::settle}};
+        steps.insert(steps.end() - 2, times, next);
+        EXPECT_EQ(endingOf(4, steps).story, "");
+      }
     }
   }
 }

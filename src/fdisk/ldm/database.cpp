@@ -126,12 +126,13 @@ bool hasAllRecords(const Database& database) {
 
 /// A store that follows one that was cut off first puts the old VMDB back. If the power goes again right then, only the
 /// headers and the KLOG still have the stamp and the number of the first.
-std::uint64_t formerStoreOf(SimpleDisk& disk, const Database& database) {
-  const std::uint64_t last = database.storeOnDisk;
-  Klog log;
+std::vector<std::uint64_t> formerStoresOf(SimpleDisk& disk, const Database& database) {
   const bool wasPutBack = database.privHead.timestamp.value() > database.vmdb.timestamp.value();
-  if (!wasPutBack || readSigned(disk, database.klogStart, "KLOG", log).failed()) return last;
-  return std::max(last, log.logCommitId.value());
+  if (!wasPutBack && !database.isInterrupted) return {};
+  std::vector<std::uint64_t> stores = readFormerStores(disk, database);
+  Klog log;
+  if (wasPutBack && readSigned(disk, database.klogStart, "KLOG", log).ok()) stores.push_back(log.logCommitId.value());
+  return stores;
 }
 
 }  // namespace
@@ -170,7 +171,7 @@ std::uint32_t DatabaseHeads::slotCount() const {
 bool Database::isFinishedIn(const Records& group) const {
   const Vblk* known = group.findDiskByGuid(privHead.diskGuid.text());
   const std::uint64_t last = known ? known->as<DiskFields>()->LogId : 0;
-  return known && (last == storeOnDisk || last == formerStore);
+  return known && (last == storeOnDisk || std::ranges::count(formerStores, last) != 0);
 }
 
 bool Database::wasCutOffIn(const Records& group) const {
@@ -240,12 +241,8 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
   database.isInterrupted = database.vmdb.state.value() != Vmdb::consistent &&
                            applyStoreLog(disk, database, database.stampOnDisk, database.vblkArea);
   const Common::ByteView area(database.vblkArea);
-  database.formerStore = formerStoreOf(disk, database);
-  if (database.isInterrupted) {
-    Vmdb& vmdb = database.vmdb = *area.at<Vmdb>(0);
-    if (vmdb.pendingLogId.value() != vmdb.committedLogId.value()) database.formerStore = vmdb.pendingLogId.value();
-    vmdb.pendingLogId = vmdb.committedLogId;
-  }
+  database.formerStores = formerStoresOf(disk, database);
+  if (database.isInterrupted) database.vmdb = *area.at<Vmdb>(0);
 
   std::map<std::uint32_t, Blocks> groups;
   for (std::uint32_t slot = firstVblkIndex; slot < database.slotCount(); ++slot) {

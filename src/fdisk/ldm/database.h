@@ -31,8 +31,8 @@ struct Database : DatabaseHeads {
   /// number of that store.
   bool isInterrupted = false;
   std::uint64_t stampOnDisk = 0, storeOnDisk = 0;
-  /// The number of the store before that one, if both were cut off (Target::read in store). Else the same.
-  std::uint64_t formerStore = 0;
+  /// The numbers of those before that one, if they were cut off, too.
+  std::vector<std::uint64_t> formerStores;
   /// Whether the disk took part in this store of its group, or in a later one that was finished.
   bool tookPartIn(std::uint64_t stamp) const { return stampOnDisk == stamp || vmdb.timestamp.value() >= stamp; }
 
@@ -42,8 +42,8 @@ struct Database : DatabaseHeads {
 
   /// The record of the disk that this copy lies on.
   const Vblk* ownDisk() const { return records.findDiskByGuid(privHead.diskGuid.text()); }
-  /// Whether its group, which has these records, has finished the last store that the disk took part in, or the one
-  /// before a last one that nobody has finished. The disk may have been cut off there, and have the state from before.
+  /// Whether its group, which has these records, has finished the last store that the disk took part in, or one before
+  /// others that nobody has finished. The disk may have been cut off there, and have the state from before.
   bool isFinishedIn(const Records& group) const;
   /// Whether it was cut off in the last one that the group has finished with it. If a later store was cut off, too,
   /// only the VMDB still has the number (Target::read in store).

@@ -16,11 +16,12 @@ constexpr std::string_view logSignature = "OLDVBLKS";
 
 struct LogHead {
   FixedText<8> signature;
-  Big32 checksum;  // a CRC of the packed entries
-  Big32 count;     // of entries
-  Big64 stamp;     // of the store
-  Big32 size;      // of the packed entries, in bytes
-  std::array<std::uint8_t, 484> rest;
+  Big32 checksum;                      // a CRC of the packed entries
+  Big32 count;                         // of entries
+  Big64 stamp;                         // of the store
+  Big32 size;                          // of the packed entries, in bytes
+  std::array<Big64, 60> formerStores;  // 0 for none
+  std::array<std::uint8_t, 4> rest;
 };
 static_assert(sizeof(LogHead) == sectorSize);
 
@@ -83,7 +84,8 @@ bool unpack(const std::vector<std::byte>& packed, std::vector<Entry>& entries) {
 }  // namespace
 
 Common::Error drawStoreLog(const DatabaseHeads& heads, std::uint64_t stamp, std::span<const std::byte> before,
-                           std::span<const std::byte> after, StoreLog& log) {
+                           std::span<const std::byte> after, StoreLog& log,
+                           const std::vector<std::uint64_t>& formerStores) {
   std::vector<Entry> entries;
   for (std::size_t i = 0; i < before.size() / sectorSize; ++i) {
     const std::span<const std::byte> old = before.subspan(i * sectorSize, sectorSize);
@@ -105,11 +107,24 @@ Common::Error drawStoreLog(const DatabaseHeads& heads, std::uint64_t stamp, std:
   head.count = static_cast<std::uint32_t>(entries.size());
   head.stamp = stamp;
   head.size = static_cast<std::uint32_t>(packed.size());
+  const std::size_t kept = std::min(formerStores.size(), head.formerStores.size());
+  std::copy(formerStores.end() - static_cast<std::ptrdiff_t>(kept), formerStores.end(), head.formerStores.begin());
   log.place = room.start;
   log.sectors.assign((1 + sectorsFor(packed.size())) * sectorSize, std::byte{});
   std::ranges::copy(bytesOf(head), log.sectors.begin());
   std::ranges::copy(packed, log.sectors.begin() + sectorSize);
   return {};
+}
+
+std::vector<std::uint64_t> readFormerStores(SimpleDisk& disk, const DatabaseHeads& heads) {
+  const Stretch room = findRoomForLog(heads);
+  LogHead head;
+  std::vector<std::uint64_t> found;
+  if (room.count == 0 || readSigned(disk, room.start, logSignature, head).failed()) return found;
+  for (const Big64& store : head.formerStores) {
+    if (store.value() != 0) found.push_back(store.value());
+  }
+  return found;
 }
 
 bool applyStoreLog(SimpleDisk& disk, const DatabaseHeads& heads, std::uint64_t stamp, std::span<std::byte> vblkArea) {

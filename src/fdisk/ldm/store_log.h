@@ -12,10 +12,12 @@ struct StoreLog {
 };
 
 /// Of the VMDB and the sectors in which the VBLK area will differ. Packed, hundreds of volumes have room; fails when
-/// there is none.
+/// there is none. It also keeps the numbers of stores that were cut off just before, of many the last ones.
 [[nodiscard]] Common::Error drawStoreLog(const DatabaseHeads& heads, std::uint64_t stamp,
                                          std::span<const std::byte> before, std::span<const std::byte> after,
-                                         StoreLog& log);
+                                         StoreLog& log, const std::vector<std::uint64_t>& formerStores = {});
+/// Those numbers, of a log that wasn't erased.
+std::vector<std::uint64_t> readFormerStores(SimpleDisk& disk, const DatabaseHeads& heads);
 
 /// Puts the old sectors back into the bytes of the area. False when there is no log of this store. A stamp of 0
 /// stands for any.

@@ -105,11 +105,8 @@ Common::Error Target::read(const LdmDiskGroup& group) {
     old_.vmdb.committedLogId = old_.vmdb.pendingLogId = known.as<DiskFields>()->LogId;
     std::memcpy(old_.vblkArea.data(), &old_.vmdb, sizeof old_.vmdb);
   } else if (old_.isInterrupted) {
-    // A disk that is away may have finished that store, and know this one from there. Only the log keeps its number:
-    // the VMDB would contradict itself.
-    Vmdb kept = old_.vmdb;
-    kept.pendingLogId = old_.storeOnDisk;
-    std::memcpy(old_.vblkArea.data(), &kept, sizeof kept);
+    // A disk that is away may have finished that store, and know this one from there.
+    old_.formerStores.push_back(old_.storeOnDisk);
   }
   return {};
 }
@@ -132,7 +129,8 @@ Common::Error Target::plan(const LdmDiskGroup& group, const Vmdb& vmdb, std::uin
   givesRoom_ = !volumesWithNewRoom(old_, group.records).empty();
   takesRoom_ = volumesLoseRoom(old_, group.records);
   if (!keepsLog_) return {};
-  Common::Error error = drawStoreLog(disk_.heads, changingVmdb().timestamp.value(), old_.vblkArea, newArea_, log_);
+  Common::Error error =
+      drawStoreLog(disk_.heads, changingVmdb().timestamp.value(), old_.vblkArea, newArea_, log_, old_.formerStores);
   // After a long time away too much may differ. The others have it all.
   return hasStore_ ? error : Common::Error();
 }
