@@ -1,7 +1,9 @@
 // Groups of dynamic disks with a past: damaged databases, and disks that were away or were used apart.
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <cstring>
+#include <thread>
 
 #include "core_support.h"
 #include "fdisk/ldm/driver/op_request.h"
@@ -3374,18 +3376,24 @@ TEST_F(GroupWithAPast, ResizesNoVolumeThatIsMissing) {
   EXPECT_EQ(ShrinkVolume(group, volume.rid, 200).code(), Fdisk::ErrorCode::ldmVolumeFailed);
 }
 
-TEST_F(GroupWithAPast, KnowsThatDisksWereUsedApartWhereTheClockIsBehind) {
+TEST_F(GroupWithAPast, KnowsWhichOfItsDisksWasUsedLastWhereTheClockIsBehind) {
   for (int i = 0; i < 2; ++i) disks.add();
   LdmDiskGroup group = disks.makeGroup();
   group.dbTimestamp = ldmNow() * 2;
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
-  for (const std::uint32_t id : {1, 2}) {
-    disks.take(3 - id);
-    make(LdmVolType::Simple, 300, {id});
-    disks.putBack(3 - id);
+  for (const std::uint32_t last : {1, 2, 1, 2, 1, 2}) {
+    for (const std::uint32_t id : {3 - last, last}) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(4));  // nobody is faster with a cable
+      keepOnly({id});
+      store(id);
+    }
+    keepOnly({1, 2});
+    group = disks.read();
+    EXPECT_EQ(group.primaryDisk, last);
+    EXPECT_EQ(std::ranges::count(group.disks, LdmDiskType::Stalled, &LdmDisk::diskType), 1);
+    store(1);
+    store(2);
   }
-  group = disks.read();
-  EXPECT_EQ(std::ranges::count(group.disks, LdmDiskType::Stalled, &LdmDisk::diskType), 1);
 }
 
 TEST_F(GroupWithAPast, ChangesNothingWhereADiskMayBeTheCopyOfTheRightOne) {

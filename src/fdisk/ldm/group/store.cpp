@@ -4,7 +4,6 @@
 #include <cstring>
 #include <tuple>
 
-#include "common/guid.h"
 #include "fdisk/core_errors.h"
 #include "fdisk/ldm/group/changes.h"
 #include "fdisk/ldm/group/compare_records.h"
@@ -291,9 +290,11 @@ Common::Error collectTargets(LdmDiskGroup& group, const DM::SectorDisks& disks, 
 }
 
 /// Newer than all that may ever come back, whatever the clock says; 0 when nothing can be. Where the clock is behind,
-/// chance sees to it that disks which are used apart don't get the same one.
+/// the stamp ends in the ticks that it shows. So of disks that were used apart, the last one still has the newest.
 std::uint64_t makeStamp(const LdmDiskGroup& group, const std::vector<Target>& targets) {
-  constexpr std::uint32_t mostSteps = 1 << 24;  // under two seconds
+  constexpr std::uint64_t tick = 1 << 14;       // under two milliseconds
+  constexpr std::uint64_t mostSteps = 1 << 30;  // under two minutes, and 20 days of ticks
+  constexpr std::uint64_t sameTime = 1 << 6;    // stores may follow each other within a tick
   // After a forged one from the end of time there would be no next. A century is more than clocks differ by.
   constexpr std::uint64_t century = std::uint64_t{100} * 366 * 24 * 60 * 60 * 10'000'000;
   const std::uint64_t known = std::max(group.dbTimestamp, ldmNow());
@@ -304,10 +305,10 @@ std::uint64_t makeStamp(const LdmDiskGroup& group, const std::vector<Target>& ta
   };
   for (const Target& target : targets) note(target.newestStamp());
   for (const LdmDisk& disk : group.disks) note(disk.heads.vmdb.timestamp.value());
-  if (const std::uint64_t now = ldmNow(); now > newest) return now;
-  std::uint32_t steps = 0;
-  Common::randomBytes(&steps, sizeof steps);
-  steps = steps % mostSteps + 1;
+  const std::uint64_t now = ldmNow();
+  if (now > newest) return now;
+  const std::uint64_t ahead = (newest - now / tick) % mostSteps;
+  const std::uint64_t steps = ahead < sameTime ? 1 : mostSteps - ahead;
   return newest > ~std::uint64_t{0} - steps ? 0 : newest + steps;
 }
 
@@ -396,7 +397,9 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   }
   if (isInUse(group, targets)) return ldmError(ErrorCode::ldmBadParameter, "New room is still in use on the disks");
 
-  noteMembers(group);
+  const std::uint64_t stamp = makeStamp(group, targets);
+  if (stamp == 0) return ldmError(ErrorCode::ldmGroupNotUnderstood);
+  noteMembers(group, stamp);
   ldmTrace("PackAndStoreDB: Pack database");
   Records packed = group.records;
   std::uint32_t slots = targets.front().slotCount();
@@ -409,8 +412,7 @@ Common::Error storeDatabase(LdmDiskGroup& group, const DM::SectorDisks& disks) {
   vmdb.committedLogId = std::max(largestCommitId(packed), vmdb.committedLogId.value());
   vmdb.pendingLogId = vmdb.committedLogId;
   countRecords(packed, vmdb);
-  vmdb.timestamp = makeStamp(group, targets);
-  if (vmdb.timestamp.value() == 0) return ldmError(ErrorCode::ldmGroupNotUnderstood);
+  vmdb.timestamp = stamp;
 
   const std::uint64_t sequence = nextSequenceOf(group);
   group.records = std::move(packed);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "common/guid.h"
 #include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/old_pieces.h"
 
@@ -62,19 +61,14 @@ std::vector<std::uint64_t> trustedPieces(const LdmDiskGroup& group) {
   return rids;
 }
 
-/// Numbers grow with time. So two stores apart from each other don't get the same one, and the later one gets the
+/// Numbers grow with the stamps. So two stores apart from each other don't get the same one, and the later one gets the
 /// higher, however many there were on either side.
-std::uint64_t stepsSinceLastStore(const LdmDiskGroup& group) {
+std::uint64_t stepsSinceLastStore(const LdmDiskGroup& group, std::uint64_t stamp) {
   constexpr std::uint64_t stampsPerStep = 100;
   // With more, the other disks would take the number for damage (skipCommitIds in computer).
   constexpr std::uint64_t fortyYears = std::uint64_t{40} * 366 * 24 * 60 * 60 * 100'000;
-  const std::uint64_t now = ldmNow();
-  const std::uint64_t steps = now > group.dbTimestamp ? (now - group.dbTimestamp) / stampsPerStep : 0;
-  if (steps != 0 && steps < fortyYears) return steps;
-  // A new group, or a clock that is wrong: chance has to do.
-  std::uint16_t any = 0;
-  Common::randomBytes(&any, sizeof any);
-  return any;
+  constexpr std::uint64_t fewest = 8;  // no other system counts on by so many (wasOnlyAway in use_apart)
+  return group.dbTimestamp == 0 ? 0 : fewest + (stamp - group.dbTimestamp) / stampsPerStep % fortyYears;
 }
 
 }  // namespace
@@ -87,7 +81,7 @@ bool isTrusted(const Records& records, const SubdiskFields& piece) {
   return lastStore != 0 && piece.LogComId == lastStore;
 }
 
-void noteMembers(LdmDiskGroup& group) {
+void noteMembers(LdmDiskGroup& group, std::uint64_t stamp) {
   keepTraceOfApartDisks(group);
   LdmDiskGroup reached = group;
   for (LdmDisk& disk : reached.disks) {
@@ -103,7 +97,7 @@ void noteMembers(LdmDiskGroup& group) {
       markAsOld(group, volume, *piece);
     }
   }
-  group.nextLogCommitId += 2 * stepsSinceLastStore(group);
+  group.nextLogCommitId += 2 * stepsSinceLastStore(group, stamp);
   const std::vector<std::uint64_t> trusted = trustedPieces(group);
   const std::uint64_t id = group.takeCommitId();
   for (const std::uint64_t rid : trusted) group.records.fieldsOf<SubdiskFields>(rid)->LogComId = id;

@@ -6,10 +6,10 @@
 
 namespace Fdisk::Ldm {
 
-/// Before a store: gives the records of its disks the number of the store, by which each can tell later whether it was
-/// only away. What disks that it doesn't reach have of mirrors and RAID-5 volumes is marked as old, where the others
-/// are enough to write the volume.
-void noteMembers(LdmDiskGroup& group);
+/// Before a store with this stamp: gives the records of its disks the number of the store, by which each can tell later
+/// whether it was only away. What disks that it doesn't reach have of mirrors and RAID-5 volumes is marked as old,
+/// where the others are enough to write the volume.
+void noteMembers(LdmDiskGroup& group, std::uint64_t stamp);
 
 /// What the group's record of a disk has once a store has left it out for DiskPast::isOnlyDoubted: no store of ours has
 /// such a number.
