@@ -4,6 +4,7 @@
 
 #include "app/recovery/doubts/foreign_volumes.h"
 #include "app/recovery/doubts/neighbours.h"
+#include "app/recovery/doubts/replaced_finds.h"
 #include "app/recovery/doubts/rival_entries.h"
 #include "app/recovery/probe.h"
 #include "engine/planning/placement.h"
@@ -65,7 +66,7 @@ static std::uint64_t endOfFilesIn(const Surroundings& around, const FoundPartiti
 /// Whether the find was made when the host was no longer in use. One that doesn't tell is as young as what it touches,
 /// unless the host had a file there.
 static bool isYounger(const Surroundings& around, const FoundPartition& host, const FoundPartition& find) {
-  const resizer::RaidUse used{.last = host.lastWrite};
+  const resizer::RaidUse used{.last = host.lvmGroup ? lastUseOf(around, host) : host.lastWrite};
   const auto tellsIt = [&](const FoundPartition& f) {
     return used.isOlderThan(f.lvmGroup ? f.lvmGroup->lastChange : f.birth != 0 ? f.birth : f.lastWrite);
   };

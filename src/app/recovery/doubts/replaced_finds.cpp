@@ -38,8 +38,8 @@ static std::uint64_t lastUseOfSwapArea(const Surroundings& around, const FoundPa
   return last;
 }
 
-/// 0: nothing tells. The files of a FAT may be older than their volume.
-static std::uint64_t lastUseOf(const Surroundings& around, const FoundPartition& find) {
+/// The files of a FAT may be older than their volume.
+std::uint64_t lastUseOf(const Surroundings& around, const FoundPartition& find) {
   if (find.birth != 0) return find.lastWrite;
   if (find.lvmGroup) return find.lvmGroup->isOutdated ? 0 : lastUseOfLvm(around, find);
   // A new swap area may lie beside an old partition that was kept.

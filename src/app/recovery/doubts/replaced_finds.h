@@ -3,6 +3,8 @@
 
 #include "app/recovery/doubts/surroundings.h"
 
+/// In seconds since 1970; 0: nothing tells.
+std::uint64_t lastUseOf(const Surroundings& around, const FoundPartition& find);
 /// The certain find that has taken its first part, if all that are certain and share its place came a day or more after
 /// its last use.
 const FoundPartition* successorOf(const Surroundings& around, const FoundPartition& find);
