@@ -89,10 +89,10 @@ const FoundPartition* successorOf(const Surroundings& around, const FoundPartiti
   };
   if (!isOldest(around, find) || std::ranges::none_of(around.finds, tellsAge)) return nullptr;
   // What lies wholly in another one may have been copied into the place of a deleted partition, and not been written to
-  // since. Nothing would begin where that ended then.
+  // since. Nothing would begin where that ended then. What begins in another certain one may have been deleted, too.
   return around.findAround(find.start, [&](const FoundPartition& other) {
     return other.isCertain() && other.volumeEnd() < find.volumeEnd() && hasNeighbourBehind(around, other) &&
-           !beginsInFileOf(around, other, find);
+           !isInCertainOne(around, other, find) && !beginsInFileOf(around, other, find);
   });
 }
 
