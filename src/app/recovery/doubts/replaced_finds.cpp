@@ -82,6 +82,14 @@ static bool beginsInFileOf(const Surroundings& around, const FoundPartition& hos
   return file && file->fileSize != 0;
 }
 
+/// Whether the next partition begins where it ends. One that is in doubt may have been copied there later.
+static bool hasNextBehind(const Surroundings& around, const FoundPartition& other, const FoundPartition& find) {
+  const auto isDoubtfulNext = [&](const FoundPartition* next) {
+    return !next->isCertain() && next->follows(other.volumeEnd()) && !isInCertainOne(around, *next, find);
+  };
+  return hasNeighbourBehind(around, other) && std::ranges::none_of(around.finds, isDoubtfulNext);
+}
+
 const FoundPartition* successorOf(const Surroundings& around, const FoundPartition& find) {
   // The dates of photos, which are all that a FAT has, may be wrong.
   const auto tellsAge = [&](const FoundPartition* other) {
@@ -91,7 +99,7 @@ const FoundPartition* successorOf(const Surroundings& around, const FoundPartiti
   // What lies wholly in another one may have been copied into the place of a deleted partition, and not been written to
   // since. Nothing would begin where that ended then. What begins in another certain one may have been deleted, too.
   return around.findAround(find.start, [&](const FoundPartition& other) {
-    return other.isCertain() && other.volumeEnd() < find.volumeEnd() && hasNeighbourBehind(around, other) &&
+    return other.isCertain() && other.volumeEnd() < find.volumeEnd() && hasNextBehind(around, other, find) &&
            !isInCertainOne(around, other, find) && !beginsInFileOf(around, other, find);
   });
 }
