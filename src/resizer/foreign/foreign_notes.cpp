@@ -81,6 +81,7 @@ struct Extent {
   std::uint64_t lastUse = 0;
   bool notesWrites = false;
   bool isWrittenOver = false;
+  bool isNoSpare = false;  // it leads to something that only lies behind the first one
 };
 using Measure = std::optional<Extent>;  // nothing for a spare superblock
 
@@ -156,7 +157,8 @@ Measure measureBitLocker(const Superblock& super) {
   const std::uint64_t made = bytes.at<le64>(creation)->value();
   return Extent{.before = 0,
                 .length = bytes.at<le64>(volumeSize)->value(),
-                .lastUse = made != 0 ? Ntfs::toMilliseconds(made) / 1000 : 0};
+                .lastUse = made != 0 ? Ntfs::toMilliseconds(made) / 1000 : 0,
+                .isNoSpare = true};
 }
 
 /// When a folder of an XFS was last used, by any of its times, in seconds since 1970; 0: there is none.
@@ -570,7 +572,7 @@ std::optional<ForeignNotes::Volume> recognise(const Kind& kind, const Superblock
                               .length = std::min(length, room),
                               .signature = super.place / sectorSize,
                               .kind = foreignKindOf(kind.signature),
-                              .mayBeSpare = kind.mayBeSpare,
+                              .mayBeSpare = kind.mayBeSpare && !extent->isNoSpare,
                               .isCutOff = length > room,
                               .isEncrypted = kind.isEncrypted,
                               .erasesStart = kind.erasesStart,
