@@ -499,6 +499,9 @@ TEST(HfsPlus, PropertiesAreThoseOfTheFileBehindALinkAlsoWhileItIsOpen) {
     EXPECT_EQ(std::tuple(entry->mode(), entry->uid(), entry->gid()), std::tuple(mode, 7u, 8u));
     EXPECT_EQ(std::tuple(entry->modificationTime(), entry->creationTime(), entry->accessTime()),
               std::tuple(1000u, 2000u, 3000u));
+    root.setMode(name, 0640);
+    root.setOwner(name, 7, 8);
+    EXPECT_EQ(root.findByName(name)->accessTime() != 3000, name == entries[0].first) << "only an open file is in use";
   }
 
   const std::string permissions = "\0\0\0\1\0\0\0\2\0\0\x81\x80\0\0\0\x63"s;  // the last number counts a file's links

@@ -199,7 +199,8 @@ void FileContent::TouchFile() {
 void FileContent::changeRecord(const std::function<void(CatalogRecord&)>& change) {
   CatalogEntry entry = readEntry();
   if (IsJournalFileName(key_.name.units(), key_.parentId)) throw FileLocked();
-  entry.record.accessDate = entry.record.attributeModDate = u32(CurrentHFSDate());
+  entry.record.attributeModDate = CurrentHFSDate();
+  if (driver_.isOpen(id_)) entry.record.accessDate = entry.record.attributeModDate;
   change(entry.record);
   driver_.edit([&] { driver_.GetCatalogFile().ReplaceFileRecord(entry); });
 }

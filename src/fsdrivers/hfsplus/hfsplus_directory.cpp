@@ -218,7 +218,12 @@ void Directory::changeEntry(Name name, void (HFSPlusFileObject::*changeFile)(Val
                             void (*changeFolder)(CatalogRecord&, Values...), std::type_identity_t<Values>... values) {
   CatalogEntry entry = findToChange<FileInUse>(name);
   if (isLinkToFolder(entry.record)) throw FileNotSupported();
-  if (!entry.record.isFolder()) ((*driver_.OpenFileObject(catalog().ResolveHardLink(entry))).*changeFile)(values...);
+  if (!entry.record.isFolder()) {
+    const CatalogEntry file = catalog().ResolveHardLink(entry);
+    // Unless somebody has it open it isn't in use, and its access date stays.
+    driver_.isOpen(file.id()) ? ((*driver_.OpenFileObject(file)).*changeFile)(values...)
+                              : (HFSPlusFileObject(driver_, file).*changeFile)(values...);
+  }
   driver_.edit([&] {
     if (entry.record.isFolder()) {
       entry.record.attributeModDate = CurrentHFSDate();
