@@ -562,6 +562,15 @@ TEST(HfsPlus, TheCatalogKnowsWhatItsEntriesAre) {
   EXPECT_TRUE(item.Next() && item.IsLast());
   EXPECT_EQ(item.GetName(), hfsplus::HFSPlusString(u"inner"));
 
+  const hfsplus::HFSPlusDirectoryContent root(catalog, 2), folder(catalog, find(u"folder").id()),
+      empty(catalog, find(u"empty").id());
+  EXPECT_EQ(root.At(2).GetName(), hfsplus::HFSPlusString(u"folder"));
+  EXPECT_TRUE(folder.At(0) == item && item != folder.End());
+  EXPECT_FALSE(item.Next());
+  EXPECT_TRUE(item == folder.End() && empty.At(0) == empty.End());
+  EXPECT_THROW(folder.At(1), FileCorrupt);
+  EXPECT_THROW(static_cast<void>(item == empty.End()), FileCorrupt);
+
   const hfsplus::CatalogFileKey other{2, hfsplus::HFSPlusString(u"other")};
   const hfsplus::CatalogEntry behindLinks = catalog.GetRecordById(file);
   EXPECT_THROW(catalog.Rename(behindLinks, other), FileBadName);
