@@ -3,6 +3,7 @@
 
 #include "fsdrivers/backup_in_memory.h"
 #include "fsdrivers/framework/backup_object.h"
+#include "fsdrivers/hfsplus/allocation/bitset.h"
 #include "fsdrivers/hfsplus/hfsplus_directory_content.h"
 #include "fsdrivers/hfsplus/hfsplus_driver.h"
 #include "fsdrivers/hfsplus_judges.h"
@@ -608,6 +609,43 @@ TEST(HfsPlus, ExtentsEndWithAnEmptyOneAndAreDamagedByHalfOfOne) {
   EXPECT_EQ(blocksOf({{3, 4}, {9, 2}, {0, 0}, {20, 1}}), 6u);
   EXPECT_THROW(blocksOf({{3, 4}, {0, 5}}), FileCorrupt);
   EXPECT_THROW(blocksOf({{3, 4}, {5, 0}}), FileCorrupt);
+}
+
+TEST(HfsPlus, NoBitIsTakenTwice) {
+  using Bits = hfsplus::Bitset<std::byte>;
+  std::array<std::byte, 3> bytes{};
+  const Bits bits(bytes, 20);
+  bits.SetArea({6, 11}, true);
+  EXPECT_EQ(bytes, (std::array{std::byte{0x03}, std::byte{0xFF}, std::byte{0x80}}));
+  bits.SetArea({7, 9}, false);
+  EXPECT_EQ(bytes, (std::array{std::byte{0x02}, std::byte{0x00}, std::byte{0x80}}));
+  EXPECT_THROW(bits.SetBit(6, true), FileCorrupt);
+  EXPECT_THROW(bits.SetArea({7, 10}, true), FileCorrupt);
+  EXPECT_THROW(bits.SetArea({17, 4}, true), FileCorrupt);
+  EXPECT_EQ(bytes, (std::array{std::byte{0x02}, std::byte{0x00}, std::byte{0x80}}));
+  EXPECT_EQ(bits.GetFirstFreeRun(6).end(), 16u);
+  EXPECT_EQ(bits.GetFirstFreeRun(16).end(), bits.GetFullArea().end());
+  EXPECT_EQ(bits.GetAreaBits(0, {0, 6}), std::byte{0});
+  EXPECT_EQ(bits.GetAreaBits(0, {}), std::byte{0x02});
+  EXPECT_EQ(std::pair(Bits::CountBits(std::byte{0xB5}, 4), Bits::CountBits(std::byte{0xB5}, 8)), std::pair(3, 5));
+  EXPECT_THROW(Bits::CountBits({}, 9), FileNotSupported);
+  EXPECT_EQ(Bits::FirstSetBit(std::byte{0x14}), 3);
+  EXPECT_THROW(Bits({}), FileNotSupported);
+}
+
+TEST(HfsPlus, TheDifferenceOfAreasIsWhatTheLongerOneHasMore) {
+  using hfsplus::Area;
+  const struct {
+    Area one, other, difference;
+  } cases[] = {{{5, 3}, {5, 7}, {8, 4}},
+               {{5, 7}, {9, 3}, {5, 4}},
+               {{5, 7}, {5, 7}, {}},
+               {{5, 7}, {6, 2}, {}},
+               {{5, 7}, {5, 0}, {}}};
+  for (const auto& [one, other, expected] : cases) {
+    const Area difference = Area::Difference(one, other);
+    EXPECT_EQ(std::pair(difference.first, difference.count), std::pair(expected.first, expected.count)) << one.count;
+  }
 }
 
 TEST(HfsPlus, TheFolderBehindHardLinksIsMadeWhenItIsAskedFor) {

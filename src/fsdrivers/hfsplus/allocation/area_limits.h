@@ -22,6 +22,13 @@ struct AreaLimits {
   static AreaLimits Intersect(const AreaLimits& one, const AreaLimits& other) {
     return between(std::max(one.first, other.first), std::min(one.end(), other.end()));
   }
+  /// Of two that begin or end together: what only the longer one has. Of others nothing.
+  static AreaLimits Difference(const AreaLimits& one, const AreaLimits& other) {
+    if (one.isEmpty() || other.isEmpty()) return {};
+    if (one.first == other.first) return between(std::min(one.end(), other.end()), std::max(one.end(), other.end()));
+    if (one.end() == other.end()) return between(std::min(one.first, other.first), std::max(one.first, other.first));
+    return {};
+  }
   /// Of two that touch, in their order. An empty one changes nothing.
   static AreaLimits Join(const AreaLimits& front, const AreaLimits& behind) {
     if (front.isEmpty() || behind.isEmpty()) return front.isEmpty() ? behind : front;
