@@ -432,6 +432,20 @@ TEST_F(IconListTest, RowsMayComeFromCode) {
   EXPECT_EQ(rows->getItems().size(), 2U);
 }
 
+TEST_F(IconListTest, TheCheckBoxesStayWhenAGroupingEnds) {
+  auto* rows = new FXQSimpleList(window.get(), LAYOUT_FILL, &target, 5);
+  rows->setListOptions(FXQIconList::offersGrouping);
+  rows->appendColumn({}, 0, FXQIconList::checkColumn);
+  rows->appendColumn(u"Name", FXQColumnInfo::SORTABLE | FXQColumnInfo::GROUPABLE);
+  rows->addItem(u"pear");
+  open(*window);
+  for (const std::uint32_t column : {std::uint32_t{FXQIconList::nameColumn}, FXQIconList::noColumn}) {
+    rows->changeGroupColumn(column);
+    pump();
+    EXPECT_GT(rows->getColumnWidth(FXQIconList::checkColumn), 0);
+  }
+}
+
 TEST_F(IconListTest, RowsFromCodeAreCheckedGroupedAndStandBelowTheirCaptions) {
   enum : std::uint32_t { name, kind };
   auto* rows = new FXQSimpleList(window.get(), std::uint32_t{LAYOUT_FILL} | ICONLIST_GROUP_CHECKS, &target, 5);

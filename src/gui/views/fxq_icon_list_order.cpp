@@ -113,6 +113,7 @@ FXQIconGroup* FXQIconList::addSubgroup(std::uint32_t key, FXQIconGroup& parentGr
 }
 
 void FXQIconList::hideForGroups(std::uint32_t id) {
+  if (id == noColumn) return;  // the column of the check boxes has the same number
   const int index = header_->findColumn(id);
   if (index < 0 || !header_->isColumnVisible(index)) return;
   header_->getColumnInfo(index).flags |= FXQColumnInfo::HIDDEN_BY_GROUPS;
