@@ -19,6 +19,11 @@ constexpr int cellWidth = 40, cellHeight = 20;
 struct Cell : FXQBrowserViewItem {
   using FXQBrowserViewItem::FXQBrowserViewItem;
   int getDefaultWidth() override { return cellWidth; }
+  void paint(FXDC&, const FXRectangle&) override {
+    painted = static_cast<const FXQBrowserView*>(getView())->getItemCheckState(getItem());
+  }
+
+  int painted = FXQBrowser::unchecked;
 };
 
 struct Row : FXQBrowserViewGroup {
@@ -165,6 +170,16 @@ TEST_F(BrowserViewTest, AClickChecksWhereTheBrowserSaysSo) {
   click(0, 1);
   EXPECT_TRUE(browser->getCheckState(item("/a/1").get()));
   EXPECT_FALSE(browser->getCheckState(item("/b/1").get()));
+}
+
+TEST_F(BrowserViewTest, ACheckIsPaintedOnAllThatItCovers) {
+  browser->setMode(FXQBrowser::selectsItem | FXQBrowser::checksTree);
+  show();
+  browser->checkItem(item("/a").get(), true, FXQBrowser::check);
+  pump();
+  std::vector<int> painted;
+  for (const FXQBrowserViewItem* cell : view->getItems()) painted.push_back(static_cast<const Cell*>(cell)->painted);
+  EXPECT_THAT(painted, ElementsAre(1, 1, 1, 0, 0, 0, 0));
 }
 
 TEST_F(BrowserViewTest, FindsNeighboursInEveryDirection) {

@@ -6,6 +6,7 @@
 #include <QScrollBar>
 
 #include "gui/dialogs_test.h"
+#include "gui/path_browser.h"
 #include "gui/shelf.h"
 #include "gui/views/fxq_choose_details_dialog.h"
 #include "gui/views/fxq_simple_list.h"
@@ -142,6 +143,21 @@ TEST_F(IconListTest, ChecksByMouseAndKeysAndTheGroupsFollow) {
   key(Qt::Key_Space);
   EXPECT_THAT(in(FXQBrowser::checks), IsEmpty());
   EXPECT_EQ(fruits->getCheckState(), FXQBrowser::unchecked);
+}
+
+TEST_F(IconListTest, AFolderShowsThatNotAllInItIsChecked) {
+  const auto browser = Processor::makeCounted<PathBrowser>(std::set<std::string>{"/a", "/a/1", "/a/2"});
+  browser->setMode(FXQBrowser::selectsItem | FXQBrowser::clickChecks | FXQBrowser::checksTree);
+  auto* tree = new FXQIconList(window.get(), browser, std::uint32_t{LAYOUT_FILL} | ICONLIST_GROUP_CHECKS);
+  tree->setListOptions(FXQIconList::showsAllLevels | FXQIconList::groupsByParents);
+  open(*window);
+  const auto* folder = static_cast<FXQIconGroup*>(tree->findTerminal(item("/a/1").get())->getParent());
+  for (const auto action : {FXQBrowser::check, FXQBrowser::uncheck}) {
+    browser->checkItem(item(action == FXQBrowser::check ? "/a" : "/a/1").get(), true, action);
+    pump();
+    EXPECT_EQ(folder->getCheckState(), browser->getCheckState(item("/a").get()));
+  }
+  EXPECT_EQ(folder->getCheckState(), FXQBrowser::partlyChecked);
 }
 
 TEST_F(IconListTest, EditsAText) {

@@ -110,7 +110,8 @@ void FXQBrowserView::refresh(std::uint32_t updates) {
     }
     update();
   }
-  if (updates & FXQBrowser::allRefreshed) update();
+  // The check of one item may show on those above and below it.
+  if (updates & (FXQBrowser::allRefreshed | FXQBrowser::checksChanged)) update();
 }
 
 void FXQBrowserView::clearItems() {

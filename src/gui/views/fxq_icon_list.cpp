@@ -291,9 +291,8 @@ void FXQIconList::refresh(std::uint32_t updates) {
   const bool isListed = updates & (FXQBrowser::itemsListed | FXQBrowser::itemsChanged);
   if (isListed) showCheckColumn();
   FXQBrowserView::refresh(updates);
-  if (!isListed) return;
-  if (editItem_ && !findItemPosition(editItem_.get())) cancelEdit();
-  updateGroupChecks();
+  if (isListed && editItem_ && !findItemPosition(editItem_.get())) cancelEdit();
+  if (isListed || updates & FXQBrowser::checksChanged) updateGroupChecks();
 }
 
 std::vector<FXQIconGroup*> FXQIconList::iconGroups() const {

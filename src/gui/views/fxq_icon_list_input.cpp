@@ -479,7 +479,11 @@ bool FXQIconList::countsChecks(const FXQIconGroup& group) const {
 
 void FXQIconList::updateGroupChecks() {
   for (FXQIconGroup* group : iconGroups()) {
-    if (countsChecks(*group)) updateGroupCheck(*group);
+    if (countsChecks(*group)) {
+      updateGroupCheck(*group);
+    } else if (group->getItem()) {
+      group->setCheckState(getItemCheckState(group->getItem()));
+    }
   }
 }
 
