@@ -26,7 +26,7 @@ static bool isInUseSince(const FoundPartition& find, std::uint64_t lastUse) {
   const resizer::RaidUse other{.last = lastUse};
   const auto isYounger = [&](const auto& file) { return other.isOlderThan(file.second / 1000); };
   return !find.isPartlyOverwritten &&
-         (wasUsedAfter(find, lastUse) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
+         (wasMadeAfter(find, lastUse) || (find.fileBirths && std::ranges::any_of(*find.fileBirths, isYounger)));
 }
 
 /// Whether that was in use when it no longer was, as far as both tell.

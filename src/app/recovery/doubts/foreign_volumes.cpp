@@ -127,7 +127,7 @@ static bool endedBefore(const Surroundings& around, const ForeignVolume& volume,
 
 bool cameAfter(const FoundPartition& find, const ForeignVolume& volume) {
   return volume.tellsLength && find.start > volume.start && holds(volume, find.start) &&
-         find.volumeEnd() > volume.start + volume.length && wasUsedAfter(find, volume.lastUse);
+         find.volumeEnd() > volume.start + volume.length && wasMadeAfter(find, volume.lastUse);
 }
 
 const ForeignVolume* foreignVolumeOver(const Surroundings& around, const FoundPartition& find) {

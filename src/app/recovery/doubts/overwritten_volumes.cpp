@@ -19,9 +19,10 @@ bool isOlderThan(const FoundPartition& find, const resizer::RaidUse& raid) {
   return (find.birth != 0 || isLabelledFat) && raid.isNewerThan(find.lastWrite);
 }
 
-bool wasUsedAfter(const FoundPartition& find, std::uint64_t lastUse) {
+bool wasMadeAfter(const FoundPartition& find, std::uint64_t lastUse) {
   const resizer::RaidUse use{.last = lastUse};
-  return find.birth != 0 && (use.isOlderThan(find.birth) || use.isOlderThan(find.lastWrite));
+  const bool isAsOld = find.birth != 0 && find.birth + resizer::RaidUse::day > lastUse;
+  return use.isOlderThan(find.birth) || (isAsOld && use.isOlderThan(find.lastWrite));
 }
 
 /// Whether a FAT or exFAT was there before the RAID's superblock: that lies in its tables, or in a file. Only behind
@@ -117,7 +118,7 @@ static bool isNewer(const Surroundings& around, const FoundPartition& find, cons
   // An encrypted one may tell only when it was made. One that was copied over a part of the find was last used before.
   const std::uint64_t lastUse = note.isEncrypted || find.isPartlyOverwritten ? 0 : note.lastUse;
   // Nor does a lone one prove anything, which somebody may have tried out in the wrong place.
-  return find.volumeEnd() < note.start + note.length && wasUsedAfter(find, lastUse) &&
+  return find.volumeEnd() < note.start + note.length && wasMadeAfter(find, lastUse) &&
          around.hasNextAt(find.volumeEnd());
 }
 

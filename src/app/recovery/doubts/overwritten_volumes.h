@@ -9,9 +9,9 @@
 /// Whether the RAID was used a day or more after the last write to the find. That the files of a FAT are old proves
 /// nothing, unless its label is, too: that has the time at which it was formatted, or got another name.
 bool isOlderThan(const FoundPartition& find, const resizer::RaidUse& raid);
-/// Whether it was in use a day or more after that. What was last used before it was made in another one's place, but
-/// maybe on the same day, or with a clock that was still wrong: so a later write tells as much as its birth.
-bool wasUsedAfter(const FoundPartition& find, std::uint64_t lastUse);
+/// Whether it was made when a foreign volume was no longer in use. Both may have been on one day, as when somebody
+/// installs another system: then a later write to the find tells. That of an older one may only have been a mount.
+bool wasMadeAfter(const FoundPartition& find, std::uint64_t lastUse);
 
 class OverwrittenVolumes {
  public:

@@ -48,7 +48,7 @@ std::uint64_t lastUseOf(const Surroundings& around, const FoundPartition& find) 
 }
 
 static bool cameAfter(const Surroundings& around, const FoundPartition& find, std::uint64_t lastUse) {
-  if (find.birth != 0) return wasUsedAfter(find, lastUse);
+  if (find.birth != 0) return wasMadeAfter(find, lastUse);
   const std::uint64_t latest = find.lvmGroup      ? find.lvmGroup->lastChange
                                : isSwapArea(find) ? lastUseOfSwapArea(around, find)
                                                   : find.lastWrite;
