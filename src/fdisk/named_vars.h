@@ -175,6 +175,12 @@ class VarContainer {
     return set<T>(Key(key), static_cast<T>(std::forward<Value>(value)));
   }
 
+  /// Throws if one of these is there with another type, also where it won't be read.
+  template <class... T>
+  void requireTypes(const KeyOf<T>&... keys) const {
+    (static_cast<void>(getOr<T>(Key(keys), T())), ...);
+  }
+
   Map::iterator find(const Key& key) { return vars_.find(key.name); }
   Map::iterator begin() { return vars_.begin(); }
   Map::iterator end() { return vars_.end(); }

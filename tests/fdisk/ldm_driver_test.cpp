@@ -9,6 +9,7 @@
 #include "engine/seeds.h"
 #include "fdisk/format/gpt.h"
 #include "fdisk/format/mbr.h"
+#include "fdisk/ldm/driver/ldm_driver.h"
 #include "fdisk/ldm/driver/op_request.h"
 #include "fdisk/ldm/driver/platform_flags.h"
 #include "fdisk/ldm/errors.h"
@@ -822,6 +823,18 @@ TEST(LdmDriver, WhatWindowsMayDoDependsOnItsEdition) {
   SysInfo::runningWindows = nullptr;
 }
 
+TEST(LdmDriver, RefusesParametersOfAnotherTypeEvenIfItWouldntReadThem) {
+  PSLdmDriver driver;
+  const auto withText = [](const char* name) {
+    Parameters parameters;
+    parameters.set(name, std::string("text"));
+    return parameters;
+  };
+  EXPECT_EQ(driver.CreatePortion(withText("AutoStrategy")).error.code(), Common::ErrorCode::valueWrongType);
+  EXPECT_EQ(driver.ChangePortion(withText("PlexIndex")).code(), Common::ErrorCode::valueWrongType);
+  EXPECT_EQ(driver.RemoveDisks(nullptr, {}, {}, withText("InitWindowsLdm")).code(), Common::ErrorCode::valueWrongType);
+}
+
 TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   DynamicDisks disks;
   disks.add(false, 65536);
@@ -837,14 +850,17 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   SysInfo::runningWindows = &server;
   core.computer.readAfterChange();
 
+  const auto askForMirror = [](Parameters& parameters, std::uint64_t size) {
+    parameters.set(Keys::volumeType, LdmVolType::Mirrored);
+    parameters.set(Keys::volumeSize, size);
+    parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}, {2, size}});
+    parameters.set(Keys::realOperation, true);
+    parameters.set(Keys::driveHint, "K");
+  };
   const auto create = [&](std::uint64_t size, bool mayRound = true) {
     return core.create(0, 0, true, [&](Parameters& parameters) {
       if (!mayRound) parameters.set(Keys::automaticAlign, false);
-      parameters.set(Keys::volumeType, LdmVolType::Mirrored);
-      parameters.set(Keys::volumeSize, size);
-      parameters.set(Keys::opRequest, std::deque<LdmOpRequest>{{1, size}, {2, size}});
-      parameters.set(Keys::realOperation, true);
-      parameters.set(Keys::driveHint, "K");
+      askForMirror(parameters, size);
     });
   };
   const auto remove = [&] {
@@ -861,6 +877,18 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
   service.resultOfChanges = Vds::ok;
   EXPECT_EQ(remove(), 0u);
   EXPECT_TRUE(disks.read().volumes().empty());
+  EXPECT_EQ(create(3000), 0u);
+  PSDriver& driver = *core.computer.driverFactory().findDriver(Scheme::ldm);
+  Parameters old, next;
+  old.set(Keys::portionId, findVolume(core.computer, core.lastVolume).portionId());
+  SysInfo::runningWindows = nullptr;
+  EXPECT_EQ(driver.DeletePortion(old).code(), 0u);
+  EXPECT_EQ(driver.Commit().code(), 0u);
+  SysInfo::runningWindows = &server;
+  askForMirror(next, 3000);
+  EXPECT_EQ(driver.CreatePortion(next).error.code(), 0u);
+  EXPECT_EQ(service.paths.size(), 3u) << "also once a volume was deleted without it";
+  core.computer.readAfterChange();
 
   EXPECT_EQ(convert(core, 3), 0u);
   EXPECT_THAT(service.moved, testing::ElementsAre(testing::StartsWith("3 to ")));
@@ -874,7 +902,7 @@ TEST(LdmDriver, LeavesToWindowsWhatItsServiceCanDo) {
                                       .primaryGroup = {group.dgName, group.dgGuid}};
   SysInfo::runningWindows = &older;
   EXPECT_EQ(create(1000, false), 0u) << "which Windows doesn't make";
-  EXPECT_EQ(service.paths.size(), 1u);
+  EXPECT_EQ(service.paths.size(), 3u);
   service.resultOfChanges = -1;
   EXPECT_EQ(remove(), ErrorCode::vdsDeleteFailed) << "the group is that Windows' own";
   SysInfo::runningWindows = nullptr;

@@ -63,7 +63,7 @@ Common::Error PSLdmDriver::ConvertDisks(PSDriverFactory* factory, const DiskMap&
     }
     if (wanted.empty()) return;
     const auto isEmulated = [](const auto& disk) { return disk.second->properties.getOr(Keys::emulated, false); };
-    if (!hasChanged_ && std::ranges::none_of(disks, isEmulated) && service_.initVds() == Vds::LdmWay::Vds) {
+    if (isStored() && std::ranges::none_of(disks, isEmulated) && service_.initVds() == Vds::LdmWay::Vds) {
       for (const auto& [diskId, tables] : wanted) convertByService(diskId);
       return;
     }
@@ -118,9 +118,10 @@ Common::Error PSLdmDriver::ClearDisks(PSDriverFactory* factory, const PortionMap
 Common::Error PSLdmDriver::RemoveDisks(PSDriverFactory* factory, const DiskMap& disks, const PortionMap& portions,
                                        const Parameters& parameters) {
   hasChanged_ = true;
-  const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
-  Ldm::ldmTrace(cleansUp ? "REMOVE CLEANUP" : "CONVERT DYNAMIC DISK TO BASIC");
   return resultOf([&] {
+    parameters.requireTypes(Keys::windowsLdm, Keys::initWindowsLdm, Keys::realOperation);
+    const bool cleansUp = parameters.getOr(Keys::removeCleanup, false);
+    Ldm::ldmTrace(cleansUp ? "REMOVE CLEANUP" : "CONVERT DYNAMIC DISK TO BASIC");
     std::set<std::uint32_t> wanted;
     if (parameters.contains(Keys::diskId)) {
       wanted.insert(parameters.get(Keys::diskId));

@@ -88,19 +88,18 @@ static void requireMember(const Ldm::LdmDiskGroup& group) {
 
 void PSLdmDriver::takeOver(Group& group, Group changed, bool isReal) {
   if (isReal) toStore_.insert(changed.groupNumber);
-  hasChanged_ |= isReal;
   group = std::move(changed);
   buildLdmLayer();
 }
 
 // The changes.
 
-/// What was changed here and isn't stored yet would be lost with a change by the service.
 bool PSLdmDriver::createsByService(const Group& group, Ldm::VolumeRequest& request, const Parameters& parameters) {
   if (request.isRetained || parameters.getOr(Keys::forceRawMode, false)) return false;
   const bool mayRound = parameters.getOr(Keys::automaticAlign, true);
   if (Ldm::checkCreateRequest(group, request, getLdmPlatformFlags(), mayRound).failed()) return false;
-  return parameters.getOr(Keys::realOperation, false) && !hasChanged_ && service_.initVds() == Vds::LdmWay::Vds;
+  return parameters.getOr(Keys::realOperation, false) && !hasChanged_ && isStored() &&
+         service_.initVds() == Vds::LdmWay::Vds;
 }
 
 Created PSLdmDriver::createByService(Group& group, Ldm::VolumeRequest request, const std::string& driveHint) {
@@ -121,6 +120,8 @@ Created PSLdmDriver::createByService(Group& group, Ldm::VolumeRequest request, c
 
 Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
   Ldm::ldmTrace("CREATE VOLUME");
+  parameters.requireTypes(Keys::realOperation, Keys::primaryFlag, Keys::activeBootStatus, Keys::forceRawMode,
+                          Keys::automaticLayout, Keys::autoStrategy, Keys::automaticAlign, Keys::driverFactory);
   Ldm::VolumeRequest request;
   request.type = parameters.getRequired(Keys::volumeType);
   request.size = parameters.getRequired(Keys::volumeSize);
@@ -162,6 +163,7 @@ Created PSLdmDriver::CreatePortion(const Parameters& parameters) try {
     PSDriver* mbr = factory->findDriver(Scheme::mbr);
     if (mbr && isReal) tables_.insert(mbr);
   }
+  hasChanged_ |= isReal;
   takeOver(*group, std::move(changed), isReal);
   return {{}, luid};
 } catch (const Common::Error& error) {
@@ -280,6 +282,9 @@ void PSLdmDriver::changeVolume(Group& group, std::uint64_t volumeRid, const Para
 Common::Error PSLdmDriver::ChangePortion(const Parameters& parameters) {
   hasChanged_ = true;
   return resultOf([&] {
+    parameters.requireTypes(Keys::windowsLdm, Keys::removeMirror, Keys::addMirror, Keys::replaceColumn,
+                            Keys::reactivateVolume, Keys::plexIndex, Keys::stripeIndex, Keys::opRequest,
+                            Keys::driveHint, Keys::volumeSize, Keys::modifyVolumeType);
     const bool isReal = parameters.getOr(Keys::realOperation, false) && !parameters.getOr(Keys::windowsLdm, false);
     const std::uint32_t portionId = parameters.getRequired<ULong>(NamedVars::Key{"portion"});
     Group& group = groupOf(portionId);

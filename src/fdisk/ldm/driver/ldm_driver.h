@@ -84,6 +84,8 @@ class PSLdmDriver final : public DiskGroupDriver {
   void reactivateVolume(Group& group, std::uint64_t volumeRid) const;
   void changeVolume(Group& group, std::uint64_t volumeRid, const Parameters& parameters) const;
   void takeOver(Group& group, Group changed, bool isReal);
+  /// Or a change by the service would lose what was changed here.
+  bool isStored() const { return toStore_.empty() && leaving_.empty(); }
   bool createsByService(const Group& group, Ldm::VolumeRequest& request, const Parameters& parameters);
   Created createByService(Group& group, Ldm::VolumeRequest request, const std::string& driveHint);
   void convertByService(std::uint32_t diskId);
@@ -105,7 +107,7 @@ class PSLdmDriver final : public DiskGroupDriver {
   std::vector<ConvertedDisk> converted_;
   std::vector<Ldm::LdmDisk> leaving_;  // to lose their headers once their group is stored without them
   std::set<PSDriver*> tables_;         // to follow the database
-  bool hasChanged_ = false;
+  bool hasChanged_ = false;  // made or changed a volume, or released a disk: the service makes no more volumes
   LdmDriverLocation location_{*this};
 };
 
