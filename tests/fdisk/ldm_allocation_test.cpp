@@ -82,6 +82,9 @@ TEST(Allocation, ChoosesDisks) {
     EXPECT_EQ(chosen, expected.chosen) << static_cast<unsigned>(expected.type) << " of " << expected.size;
     EXPECT_EQ(error.code(), expected.chosen.empty() ? Fdisk::ErrorCode::ldmNoSuitableDisks : 0u);
   }
+  SpaceCandidates one = {{1, 100}};
+  EXPECT_EQ(chooseStripeColumns(one, 50, 16, {0, 1}, 0), 0u) << "no column is needed";
+  EXPECT_EQ(chooseStripeColumns(one, 50, 16, {2, 2}, 0), std::nullopt);
 }
 
 TEST(CreateCheck, KnowsWhatWindowsMakes) {

@@ -130,13 +130,13 @@ class Allocator {
   }
 
   bool chooseStripe(StripeWidths widths, std::uint32_t plex) {
-    const std::uint64_t column =
+    const std::optional<std::uint64_t> column =
         chooseStripeColumns(candidates_, request_.size, request_.stripeSize, widths, strategy_);
-    if (column == 0) return false;
+    if (!column) return false;
     std::uint32_t number = 0;
     for (SpaceCandidate& candidate : candidates_) {
       if (!candidate.selected) continue;
-      candidate.amount = column;
+      candidate.amount = *column;
       candidate.plexNumber = plex;
       candidate.column = number++;
     }
@@ -210,9 +210,10 @@ SpaceRequests allocateOnStalledDisks(const LdmDiskGroup& group, const VolumeRequ
 
 }  // namespace
 
-std::uint64_t chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t total, std::uint32_t granularity,
-                                  StripeWidths widths, std::uint32_t strategy) {
-  for (std::uint32_t tried = 0; widths.least + tried <= widths.most; ++tried) {
+std::optional<std::uint64_t> chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t total,
+                                                 std::uint32_t granularity, StripeWidths widths,
+                                                 std::uint32_t strategy) {
+  for (std::uint32_t tried = 0; widths.least != 0 && widths.least + tried <= widths.most; ++tried) {
     const std::uint32_t width = strategy & spread ? widths.most - tried : widths.least + tried;
     if (width <= widths.parity || granularity == 0) break;
     const std::uint64_t row = std::uint64_t{width - widths.parity} * granularity;
@@ -232,7 +233,7 @@ std::uint64_t chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t tot
     return column;
   }
   for (SpaceCandidate& candidate : candidates) candidate.selected = false;
-  return 0;
+  return widths.least == 0 ? std::optional<std::uint64_t>(0) : std::nullopt;
 }
 
 SpaceRequests markedToRequests(const SpaceCandidates& candidates) {

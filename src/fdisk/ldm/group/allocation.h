@@ -1,6 +1,8 @@
 // Chooses disks for a new volume when the request names none.
 #pragma once
 
+#include <optional>
+
 #include "fdisk/ldm/group/changes.h"
 
 namespace Fdisk::Ldm {
@@ -24,10 +26,11 @@ struct StripeWidths {
   std::uint32_t least = 0, most = 0;
   std::uint32_t parity = 0;  // the columns among them that hold no data
 };
-/// Chooses how many columns hold the whole, and selects as many candidates. Answers the size of a column; 0 when none
+/// Chooses how many columns hold the whole, and selects as many candidates. Answers the size of a column, if they
 /// fit.
-std::uint64_t chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t total, std::uint32_t granularity,
-                                  StripeWidths widths, std::uint32_t strategy);
+std::optional<std::uint64_t> chooseStripeColumns(SpaceCandidates& candidates, std::uint64_t total,
+                                                 std::uint32_t granularity, StripeWidths widths,
+                                                 std::uint32_t strategy);
 /// The selected ones, in their order.
 SpaceRequests markedToRequests(const SpaceCandidates& candidates);
 
