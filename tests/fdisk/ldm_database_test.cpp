@@ -129,8 +129,9 @@ TEST(LdmDatabase, SingleSlotsAreFoundReadAndWritten) {
   std::ranges::copy(slot, &expected[*index % 4 * vblkSize]);
   EXPECT_EQ(disk.sector(place), expected);
   disk.forgetWrites();
-  for (const std::uint32_t outside : {firstVblkIndex - 1, database.vmdb.lastVblkIndex.value()}) {
-    EXPECT_EQ(readVblk(disk, database, outside, slot).code(), Fdisk::ErrorCode::ldmNoSuchSlot);
+  const std::uint32_t last = database.vmdb.lastVblkIndex.value();
+  for (const std::uint32_t outside : {firstVblkIndex - 1, last, last + 1}) {
+    EXPECT_EQ(readVblk(disk, database, outside, slot).code(), outside == last ? 0 : Fdisk::ErrorCode::ldmNoSuchSlot);
     EXPECT_EQ(WriteVBLK(disk, database, outside, slot).code(), Fdisk::ErrorCode::ldmNoSuchSlot);
   }
   EXPECT_TRUE(disk.writes().empty());

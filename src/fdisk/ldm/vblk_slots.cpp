@@ -13,7 +13,7 @@ constexpr std::uint32_t slotsPerSector = sectorSize / vblkSize;
 using Sector = std::array<std::byte, sectorSize>;
 
 Common::Error readSectorOf(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, Sector& sector) {
-  if (index < firstVblkIndex || index >= heads.slotCount()) return ldmError(ErrorCode::ldmNoSuchSlot);
+  if (index < firstVblkIndex || index > heads.slotCount()) return ldmError(ErrorCode::ldmNoSuchSlot);
   return readSectors(disk, heads.vblkAreaStart + index / slotsPerSector, sector);
 }
 
@@ -28,7 +28,8 @@ Common::Error readVblk(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32
 
 Common::Error WriteVBLK(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, const VblkSlot& slot) {
   Sector sector;
-  Common::Error error = readSectorOf(disk, heads, index, sector);
+  const bool isBehindRecords = index == heads.slotCount();
+  Common::Error error = isBehindRecords ? ldmError(ErrorCode::ldmNoSuchSlot) : readSectorOf(disk, heads, index, sector);
   if (error.code() == ErrorCode::ldmNoSuchSlot) {
     const bool isOfVmdb = index < firstVblkIndex;
     ldmTrace("WriteVBLK: Invalid VBLK index (%s)", isOfVmdb ? "less 4" : "out of range");

@@ -10,7 +10,8 @@ namespace Fdisk::Ldm {
 
 using VblkSlot = std::array<std::byte, vblkSize>;
 
-// These fail for the first slots, which are the VMDB's, and behind the last.
+// These fail for the first slots, which are the VMDB's, and above the last index. That one lies behind the records
+// already: it can be read, but not written.
 [[nodiscard]] Common::Error readVblk(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index, VblkSlot& slot);
 [[nodiscard]] Common::Error WriteVBLK(SimpleDisk& disk, const DatabaseHeads& heads, std::uint32_t index,
                                       const VblkSlot& slot);
