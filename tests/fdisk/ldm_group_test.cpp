@@ -649,6 +649,9 @@ TEST(DiskGroup, RefusesWhatWouldLoseData) {
   const std::uint64_t mirror = create(group, LdmVolType::Mirrored, 1000, {1, 2});
   const std::uint64_t raid = create(group, LdmVolType::Raid5, 1024, {1, 2, 3});
   const std::uint64_t striped = create(group, LdmVolType::Striped, 1024, {4, 5});
+  SpaceRequests tooMuch = on(group, {1, 2}, 100'000'000);
+  for (std::uint32_t plex = 0; plex < 2; ++plex) tooMuch[plex].plexNumber = plex + 1;
+  EXPECT_EQ(GrowVolume(group, mirror, 1100, tooMuch).code(), Fdisk::ErrorCode::ldmNotEnoughSpace);
   ASSERT_EQ(storeDatabase(group, disks.sectors()).code(), 0u);
   disks.take(2);
   group = disks.read();

@@ -107,6 +107,25 @@ class Growth {
                       "GrowVolume: no free space found");
   }
 
+  /// All that the request gives this plex must be free, also if the plex needs less.
+  Common::Error checkMirrorRequest(std::uint32_t number) const {
+    for (const SpaceRequest& where : space_) {
+      if (where.plexNumber != number) continue;
+      const std::uint32_t present = group_.plexNumberOnDisk(*group_.records.findRecordByRid(volumeRid_), where.diskRid);
+      if (present != 0 && present != number) {
+        return ldmError(ErrorCode::ldmBadParameter,
+                        "GrowVolume: Try to grow plex on other mirror plex disk, plexidx=%x", number);
+      }
+      if (group_.findDiskByRid(where.diskRid)->diskType == LdmDiskType::Stalled) {
+        return ldmError(ErrorCode::ldmDiskStalled, "GrowVolume: Can't grow mirror on stalled disk");
+      }
+      if (freeOn(where.diskRid) < where.size) {
+        return ldmError(ErrorCode::ldmNotEnoughSpace, "GrowVolume: No space on disk with rid=%x", where.diskRid);
+      }
+    }
+    return {};
+  }
+
   /// Each plex grows on the disks that the request gives it.
   Common::Error growMirrors(std::uint64_t growth) {
     const std::uint64_t oldSize = volume().VolSize;
@@ -114,22 +133,13 @@ class Growth {
       const std::uint32_t number = group_.plexNumber(*group_.records.findRecordByRid(plexRid));
       std::uint64_t rest = growth, offset = columnEnd(group_, plexRid, 0);
       if (offset != oldSize) return ldmError(ErrorCode::ldmStructureDamaged);
+      if (Common::Error error = checkMirrorRequest(number); error.failed()) return error;
       for (const SpaceRequest& where : space_) {
         if (where.plexNumber != number) continue;
-        const std::uint32_t present =
-            group_.plexNumberOnDisk(*group_.records.findRecordByRid(volumeRid_), where.diskRid);
-        if (present != 0 && present != number) {
-          return ldmError(ErrorCode::ldmBadParameter,
-                          "GrowVolume: Try to grow plex on other mirror plex disk, plexidx=%x", number);
-        }
-        if (group_.findDiskByRid(where.diskRid)->diskType == LdmDiskType::Stalled) {
-          return ldmError(ErrorCode::ldmDiskStalled, "GrowVolume: Can't grow mirror on stalled disk");
-        }
         const std::uint64_t share = std::min(where.size, rest);
-        if (freeOn(where.diskRid) < share) {
-          return ldmError(ErrorCode::ldmNotEnoughSpace, "GrowVolume: No space on disk with rid=%x", where.diskRid);
-        }
-        if (Common::Error error = growOn(where.diskRid, plexRid, 0, share, offset); error.failed()) return error;
+        Common::Error error =
+            growOn(where.diskRid, plexRid, 0, share, offset, "GrowVolume: internal error - Free space not found");
+        if (error.failed()) return error;
         rest -= share;
       }
       if (rest != 0) {
@@ -203,8 +213,10 @@ class Growth {
     std::uint64_t offset = columnEnd(group_, plexRid, column);
     if (offset >= length) return {};
     const std::uint64_t diskRid = diskOfColumn(plexRid, column);
-    if (type == LdmVolType::MirroredStripes) {
+    const bool tellsSteps = type == LdmVolType::MirroredStripes;
+    if (tellsSteps) {
       ldmTrace("Disk Rid for Stripe Column %d = %d", static_cast<int>(column), static_cast<int>(diskRid));
+      ldmTrace("GrowVolume: check free spaces");
     }
     const LdmDisk* disk = group_.findDiskByRid(diskRid);
     if (!disk) {
@@ -219,19 +231,20 @@ class Growth {
     if (freeOn(diskRid) < length - offset) {
       return ldmError(ErrorCode::ldmNotEnoughSpace, "GrowVolume: No space on disk with RID = %x", diskRid);
     }
-    return growOn(diskRid, plexRid, column, length - offset, offset);
+    if (tellsSteps) ldmTrace("GrowVolume: free space check ok");
+    return growOn(diskRid, plexRid, column, length - offset, offset,
+                  tellsSteps ? "GrowVolume: internal - free space not found" : "GrowVolume: No Free space found");
   }
 
   /// Other systems read a column best that is one piece.
   Common::Error growOn(std::uint64_t diskRid, std::uint64_t plexRid, std::uint64_t column, std::uint64_t growth,
-                       std::uint64_t& offset) {
+                       std::uint64_t& offset, const char* complaint) {
     const std::uint64_t last = lastSubdisk(group_, plexRid, column);
     const auto* subdisk = group_.records.fieldsOf<SubdiskFields>(last);
     const bool mayExtend = !flags_.addsSubdisks && subdisk && subdisk->DiskRID == diskRid;
     const std::uint64_t taken = mayExtend ? extendSubdisk(group_, last, growth) : 0;
     offset += taken;
-    return fillColumn(group_, plexRid, column, {.diskRid = diskRid}, growth - taken, offset,
-                      "GrowVolume: No Free space found");
+    return fillColumn(group_, plexRid, column, {.diskRid = diskRid}, growth - taken, offset, complaint);
   }
 
   LdmDiskGroup& group_;
@@ -302,6 +315,10 @@ Common::Error GrowVolume(LdmDiskGroup& group, std::uint64_t volumeRid, std::uint
       }
     }
     if (Common::Error error = checkReadable(changed, volumeRid); error.failed()) return error;
+    if (!space.empty() && !changed.findDiskByRid(space.front().diskRid)) {
+      return ldmError(ErrorCode::ldmNoSuchDisk, "GrowVolume: Can't find Disk record for Rid = %x",
+                      space.front().diskRid);
+    }
     if (Common::Error error = checkSpaceRequest(changed, space); error.failed()) {
       ldmTrace(
           "GrowVolume: space request array contain any of basic, missing, unsupported DB version or corrupted disks");
