@@ -137,6 +137,9 @@ void PortionFillGuid::addEasyVolume(const resizer::PartitionDescriptor& descript
   }
   if (holderId_ != 0) created->setId(holderId_);
   if (old) {
+    if (!dynamic_cast<LdmHolder*>(old) && !dynamic_cast<GptHolder*>(old)) {
+      logPrintf("Delete holder_easy_vol and create LdmHolder or GptHolder instead");
+    }
     created->setId(old->getId());
     created->setSecondId(old->getSecondId());
     created->setUserData(old->getUserData());

@@ -243,6 +243,7 @@ Common::Error Target::writeFresh() {
 
 /// Each gets the numbers of the new state where it stands, and nothing else does.
 Common::Error Target::stampHeads() {
+  ldmTrace("ReplicateDB: Update Disk Timestamp");
   Common::Error error = UpdatePrivHeadTimestamp(disk_, sectors_, newVmdb_.timestamp.value(), updateSequence_);
   if (error.ok()) error = writeToc(disk_, sectors_, updateSequence_);
   return error.ok() ? writeKlog(disk_, sectors_, newVmdb_.committedLogId.value()) : error;
@@ -328,7 +329,8 @@ Common::Error writeAll(std::vector<Target>& targets) {
   for (Target& target : targets) {
     Common::Error error = target.writeRecords();
     if (error.ok()) continue;
-    ldmTrace("PackAndStoreDB: Error write VBLK");
+    const bool isFirst = &target == &targets.front();
+    ldmTrace(isFirst ? "PackAndStoreDB: Error write VBLK" : "ReplicateDB: Error write target disk sector");
     for (Target& written : targets) {
       written.takeBack();
       if (&written == &target) break;

@@ -103,6 +103,7 @@ Common::Error packRecords(Records& records, std::uint32_t slotCount) {
 std::vector<std::byte> drawVblkArea(const Records& records, std::span<const std::byte> onDisk,
                                     std::uint32_t slotCount) {
   std::vector<std::byte> area(onDisk.begin(), onDisk.end());
+  ldmTrace("PackAndStoreDB: Zero Unused DB Area");
   for (std::uint32_t slot = firstVblkIndex; slot < slotCount; ++slot) {
     const std::size_t place = std::size_t{slot} * vblkSize;
     const VblkHeader old = *Common::ByteView(area).at<VblkHeader>(place);
