@@ -127,6 +127,9 @@ TEST_F(DiskListTest, ShowsAllDisksWhicheverItemIsOpened) {
   browser->setOpenedItem(browser->findSpace(browser->getComputer()->disks[0]->number, 2048).get(), true);
   pump();
   EXPECT_THAT(disks(), all);
+  list->setSortColumn(FXQLuDiskList::capacity, FXQLuDiskList::ascending);
+  list->sortItems();
+  EXPECT_THAT(disks().front(), testing::StartsWith(nameOf(two))) << "50 MB";
 }
 
 TEST_F(DiskListTest, ReadsTheDisksAgainWhenTheUserRefreshesIt) {

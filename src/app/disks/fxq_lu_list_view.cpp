@@ -252,6 +252,15 @@ bool FXQLuDiskList::acceptsItem(const FXQBrowserItem& item) const {
   return browser().isVisible(&item) && static_cast<const FXQLuBrowserItem&>(item).isDisk();
 }
 
+int FXQLuDiskList::compareViewItems(const FXQBrowserViewItem& a, const FXQBrowserViewItem& b,
+                                    std::uint32_t column) const {
+  const auto& first = *static_cast<const FXQLuBrowserItem&>(*a.getItem()).as<LuProcessor::Disk>();
+  const auto& second = *static_cast<const FXQLuBrowserItem&>(*b.getItem()).as<LuProcessor::Disk>();
+  if (column == capacity) return order(first.getCapacity(), second.getCapacity());
+  if (column == number) return order(first.ordinal, second.ordinal);
+  return FXQLuListView::compareViewItems(a, b, column);
+}
+
 std::unique_ptr<FXQBrowserViewItem> FXQLuDiskList::createItem(FXQBrowserItemPtr item) {
   return std::make_unique<FXQLuDiskListItem>(std::move(item));
 }

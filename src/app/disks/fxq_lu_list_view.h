@@ -146,6 +146,7 @@ class FXQLuDiskList : public FXQLuListView {
  protected:
   bool setDisplayedParent(FXQBrowserItem* item) override;
   bool acceptsItem(const FXQBrowserItem& item) const override;
+  int compareViewItems(const FXQBrowserViewItem& a, const FXQBrowserViewItem& b, std::uint32_t column) const override;
   std::uint32_t getGroupKey(const FXQBrowserItem&) const override { return onlyGroup; }
   std::unique_ptr<FXQBrowserViewItem> createItem(FXQBrowserItemPtr item) override;
 };
