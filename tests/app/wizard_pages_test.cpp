@@ -12,6 +12,7 @@
 #include "app/wizard/opened_disks.h"
 #include "app/wizard/recover_wizard.h"
 #include "app/wizard/wizard_subitems.h"
+#include "engine/lu_api.h"
 #include "gui/app_test.h"
 #include "gui/text/fxq_text_view.h"
 #include "gui/wizard/fxq_wizard_button.h"
@@ -86,6 +87,24 @@ TEST_F(WizardPages, ANarrowWindowShowsTheWholeLegend) {
     EXPECT_LE(entry->getX() + entry->getWidth(), legend->getWidth());
     EXPECT_LE(entry->getY() + entry->getHeight(), legend->getHeight());
   }
+}
+
+TEST_F(WizardPages, NothingStaysQueuedWhenTheyAreClosed) {
+  recover_wizard wizard(&app);
+  open(wizard);
+  for (int page = 0; page < 3; ++page) next(wizard);
+  const auto countQueued = [&] {
+    return app.runEngineJob<std::uint64_t>(
+        u"test", [] { return lu_api_get(EngineQuery::journalLength); }, false);
+  };
+  EXPECT_GT(countQueued(), 0u);
+  const std::function<void()> agree = [&] {
+    const FXWindow* question = app.getShownModalWindow();
+    question ? find<FXButton>(*question)->press() : app.postCall(agree);
+  };
+  app.postCall(agree);
+  EXPECT_TRUE(wizard.canClose());
+  EXPECT_EQ(countQueued(), 0u);
 }
 
 TEST_F(WizardPages, AScheduleListsWhatIsQueued) {

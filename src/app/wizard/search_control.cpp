@@ -71,6 +71,10 @@ void SearchControl::forget() {
 void SearchControl::end() {
   search_->requestStop();
   search_->forget();
+  app_.runEngineJob({}, [search = search_] {
+    search->stop();
+    unqueueChosenPartitions(search->finds);
+  });
 }
 
 // What is to be restored

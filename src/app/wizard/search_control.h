@@ -29,7 +29,7 @@ class SearchControl {
   void discardFinds();
   /// As if there had been no search. Others may have the disks again.
   void forget();
-  /// For good, and without waiting.
+  /// For good, and without waiting. Nothing stays queued that the next commit would write.
   void end();
 
   // What is to be restored
