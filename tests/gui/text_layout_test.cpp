@@ -131,6 +131,7 @@ TEST_F(TextLayout, PutsWordsAndBlocksInTheirPlaces) {
       {u"<indent value=2>one two</indent> x", 60, "20,0 one; 20,20 two; 0,40 x"},
       {u"big <font size=+5>x</font>", 1000, "0,0 big x"},
       {u"<p>one</p>\n<p>two</p>\nthree", 100, "0,0 one; 0,32 two; 0,64 three"},
+      {u"<table cellspacing=0><tr><td><p>one</td></tr></table>two", 100, "0,0 one; 0,20 two"},
       {u"one<vpad height=7px/>two", 100, "0,0 one; 0,27 two"},
       {u"one<vpad height=7px></vpad>two", 100, "0,0 one; 0,26 two"},
       {u"<table cellspacing=0><tr><td>\na</td><td>\nb</td></tr></table>", 100, "0,0; 0,20 a; 10,0; 10,20 b"},

@@ -67,6 +67,7 @@ class Reader {
   void openBlock(const Tag& tag);
   void openDiv(const Tag& tag);
   void openParagraph(const Tag& tag);
+  void closeParagraph(const Tag& tag);
   void openPad(const Tag& tag) { openFrame(tag, Frame::block); }
   void closePad(const Tag& tag);
   void openSeparator(const Tag& tag);
@@ -181,7 +182,7 @@ const TagRule* TagRule::find(Common::WStringView name) {
       {u"hr", 0, 0, &R::openSeparator, &R::closeFrame},
       // Reads its attributes at its end, as "waterimage" does: only "<vpad height=2/>" has a height of its own.
       {u"vpad", 0, 0, &R::openPad, &R::closePad},
-      {u"p", 0, 0, &R::openParagraph, &R::closeFrame, afterEnd},
+      {u"p", 0, 0, &R::openParagraph, &R::closeParagraph, afterEnd},
       {u"image", 0, 0, &R::insertImage},
       {u"img", 0, 0, &R::insertImage},
       {u"icon", 0, 0, &R::insertIcon},
@@ -469,10 +470,14 @@ void Reader::openDiv(const Tag& tag) {
 void Reader::openParagraph(const Tag& tag) {
   Frame* frame = openFrame(tag, Frame::paragraph);
   if (!frame) return;
-  frame->gap = {2, out_.frames[frame->parent].usualUnit()};
   const std::uint32_t alignment = frame->alignment;
   attributes_.apply(tag.attributes, style_, frame);
   frame->alignment = alignment;  // only the text is aligned, not the tables in it
+}
+
+void Reader::closeParagraph(const Tag& tag) {
+  if (tooDeep_ == 0 && open_.size() > 1) current().gap = {2, out_.frames[current().parent].usualUnit()};
+  closeFrame(tag);
 }
 
 void Reader::closePad(const Tag& tag) {
