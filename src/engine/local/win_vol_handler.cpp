@@ -189,7 +189,6 @@ Error win_vol_handler::extendVolume(std::uint64_t newCount) {
 }
 
 Error win_vol_handler::createVolumeOnExtent(stddisk& disk, std::uint64_t firstSector, std::uint64_t, std::uint8_t) {
-  created = true;
   volume_.reset();
   auto* physical = dynamic_cast<disk_w*>(&disk);
   if (!physical || !physical->getNativeHandle()) return fail({0x100024, Text::volumeOnNoDisk});

@@ -53,7 +53,6 @@ class vol_handler : public smart_op_disk {
   std::uint32_t lockState;  // VolumeLock
   std::uint64_t first = 0;  // on its disk
   std::uint32_t diskId = 0;
-  bool created = false;      // made by this program
   bool noExclusive = false;  // the user chose to work without the lock
 
   /// Null unless the system's volume is open.
