@@ -74,3 +74,21 @@ TEST_P(ApiUsedVolume, TakesAnotherTypeInItsTable) {
   EXPECT_EQ(Recovery::commit().describe(), u"");
   EXPECT_EQ(listMarked(disk.path()).at(0).type, "e");
 }
+
+class ApiSkippedLock : public ApiUsedVolume {};
+INSTANTIATE_TEST_SUITE_P(Api, ApiSkippedLock, testing::Values(lockIsSkipped));
+
+TEST_P(ApiSkippedLock, IsAskedForAgainOnceTheQueueIsAppliedAnew) {
+  static int questions;
+  questions = 0;
+  setVolumeLockFailedHook([](std::uint32_t, std::uint32_t, const std::vector<OpenFiles>&, const Common::Error&) {
+    ++questions;
+    return answer;
+  });
+  for (const int asked : {1, 2}) {
+    lu_api_undoRedo(false, true, 0);
+    lu_api_set(Do::selectHolderId, id);
+    for (const std::uint64_t isLocked : {1, 0, 1, 0}) lu_api_set(Do::lockVolume, isLocked);
+    EXPECT_EQ(questions, asked);
+  }
+}

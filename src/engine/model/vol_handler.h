@@ -53,7 +53,7 @@ class vol_handler : public smart_op_disk {
   std::uint32_t lockState;  // VolumeLock
   std::uint64_t first = 0;  // on its disk
   std::uint32_t diskId = 0;
-  bool noExclusive = false;  // the user chose to work without the lock
+  bool noExclusive = false;  // the user chose to work without the lock, until the queue is applied anew
 
   /// Null unless the system's volume is open.
   virtual void* getNativeHandle() const { return nullptr; }

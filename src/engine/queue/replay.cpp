@@ -39,6 +39,15 @@ static std::vector<VolHandlerPtr> lockAllVolumesForCommit() {
   return volumes;
 }
 
+/// Whoever kept a volume from being locked may be gone by now.
+static void askAboutVolumeLocksAgain() {
+  for (stddisk* disk = nextDisk(nullptr); disk; disk = nextDisk(disk)) {
+    for (HolderEnumerator saved(*disk, walkOnly, &disk->getLayout(savedLayout)); saved.next();) {
+      if (const VolHandlerPtr& volume = saved.current()->volume) volume->noExclusive = false;
+    }
+  }
+}
+
 /// Those that the queue doesn't write to any more.
 static void giveBack(const std::vector<VolHandlerPtr>& volumes) {
   for (const VolHandlerPtr& volume : volumes) {
@@ -108,6 +117,7 @@ void applyJournal(EngineState& state, ReplayMode mode) {
   ChangeNotifyBatch batch;
   const std::vector<VolHandlerPtr> locked =
       state.keepVolumesLocked ? std::vector<VolHandlerPtr>() : lockAllVolumesForCommit();
+  askAboutVolumeLocksAgain();
   discardDescription(state);
   const KeptLevels levels;
   revertModel();
