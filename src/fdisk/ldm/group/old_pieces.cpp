@@ -5,6 +5,7 @@
 
 #include "fdisk/ldm/group/compare_records.h"
 #include "fdisk/ldm/group/use_apart.h"
+#include "fdisk/ldm/group/vblk_image.h"
 
 namespace Fdisk::Ldm {
 
@@ -185,7 +186,8 @@ bool hasGoodHalf(const Database& own, const RecordGuid& mirror, std::uint64_t si
 bool hasLastStoreOf(const Database& own, const Database& other) {
   const Vblk *disk = other.ownDisk(), *known = own.records.findDiskByGuid(other.privHead.diskGuid.text());
   if (!disk || !known) return false;
-  return other.records.tellDisksOf(other.vmdb.committedLogId.value())
+  // Another system may have stored it again since without a change.
+  return other.records.tellDisksOf(largestCommitId(other.records))
              ? known->as<DiskFields>()->LogId >= disk->as<DiskFields>()->LogId
              : comeFrom(other, own.records, own.vmdb);
 }
