@@ -1279,6 +1279,21 @@ TEST_F(GroupWithAPast, ReadsNoOldHalfWhereTheVmdbOfTheNewerOneIsDamaged) {
   }
 }
 
+TEST_F(GroupWithAPast, ReadsAMirrorWhoseOtherDiskFailsWhileItsDatabaseIsWritten) {
+  for (const int writes : {0, 4, 11}) {
+    makeGroup(2);
+    const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+    int writesLeft = writes;
+    FailingDisk failing(disks.image(1), writesLeft);
+    LdmDiskGroup group = disks.read();
+    ASSERT_EQ(ShrinkVolume(group, mirror.rid, 200).code(), 0u);
+    EXPECT_TRUE(storeDatabase(group, {{1, &failing}, {2, &disks.image(2)}}).failed());
+    const std::uint64_t vmdb = group.findDiskById(1)->heads.vblkAreaStart;
+    for (unsigned i = 0; i < 8; ++i) disks.image(1).setSector(vmdb + i, std::vector<std::byte>(sectorSize));
+    EXPECT_EQ(stateOf(mirror), LdmVolumeState::FailedRedundancy) << writes;
+  }
+}
+
 TEST_F(GroupWithAPast, ReadsNoVolumeThatWasReplacedOnADiskWithADamagedDatabase) {
   for (const bool onlyVmdb : {true, false}) {
     makeGroup(3);

@@ -116,6 +116,12 @@ Common::Error drawStoreLog(const DatabaseHeads& heads, std::uint64_t stamp, std:
   return {};
 }
 
+bool hasStoreLog(SimpleDisk& disk, const DatabaseHeads& heads) {
+  const Stretch room = findRoomForLog(heads);
+  LogHead head;
+  return room.count != 0 && readSigned(disk, room.start, logSignature, head).ok();
+}
+
 std::vector<std::uint64_t> readFormerStores(SimpleDisk& disk, const DatabaseHeads& heads) {
   const Stretch room = findRoomForLog(heads);
   LogHead head;

@@ -16,6 +16,8 @@ struct StoreLog {
 [[nodiscard]] Common::Error drawStoreLog(const DatabaseHeads& heads, std::uint64_t stamp,
                                          std::span<const std::byte> before, std::span<const std::byte> after,
                                          StoreLog& log, const std::vector<std::uint64_t>& formerStores = {});
+/// Whether there is one. It is erased when the disk has finished the store.
+bool hasStoreLog(SimpleDisk& disk, const DatabaseHeads& heads);
 /// Those numbers, of a log that wasn't erased.
 std::vector<std::uint64_t> readFormerStores(SimpleDisk& disk, const DatabaseHeads& heads);
 

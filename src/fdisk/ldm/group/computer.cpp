@@ -67,6 +67,7 @@ std::vector<Copy> readCopies(LdmDiskGroup& group, const DM::SectorDisks& disks, 
     disk.dbState = LdmDbState::Invalid;
     if (error.failed()) {
       ldmTrace("Database is invalid");
+      disk.hasUnfinishedStore = hasStoreLog(*disks.at(disk.id), copy.database);
       disk.diskType = isCorruption(error) ? LdmDiskType::Corrupted : LdmDiskType::Incompatible;
       if (disk.loggedStore != 0) remains.push_back(std::move(copy));
       continue;
@@ -423,10 +424,10 @@ std::set<std::uint64_t> newlyMarkedHalves(const Records& own, const LdmDiskGroup
   return found;
 }
 
-/// Whether the headers of a disk tell of a store that none of these has heard of. Other systems only stamp them when
-/// the disk joins its group.
+/// Whether the headers of a disk tell of a store that it has finished, and that none of these has heard of. Other
+/// systems only stamp them when the disk joins its group.
 bool hasUnheardStamp(const LdmDisk& disk, const std::vector<Copy>& copies) {
-  return std::ranges::none_of(copies, [&](const Copy& copy) {
+  return !disk.hasUnfinishedStore && std::ranges::none_of(copies, [&](const Copy& copy) {
     const Database& other = copy.database;
     return std::max(other.stampOnDisk, other.privHead.timestamp.value()) >= disk.heads.privHead.timestamp.value();
   });

@@ -133,6 +133,8 @@ struct LdmDisk {
   std::uint64_t notedStore = 0;
   /// Where the database can't be read, the number of its last store by its log; else 0.
   std::uint64_t loggedStore = 0;
+  /// And whether it was cut off there, or failed. The others may never have begun it.
+  bool hasUnfinishedStore = false;
   DiskPast past;
   /// Volumes that the disk's own database still has with other good pieces, on disks that know no better either. Those
   /// would count without being up to date if such a volume were written before the next store. Also those that
