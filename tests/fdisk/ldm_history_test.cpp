@@ -1294,6 +1294,28 @@ TEST_F(GroupWithAPast, ReadsAMirrorWhoseOtherDiskFailsWhileItsDatabaseIsWritten)
   }
 }
 
+TEST_F(GroupWithAPast, IsReadWhereThePowerWentTwiceWithAnOlderVersionOfTheProgram) {
+  makeGroup(2);
+  const Volume mirror = make(LdmVolType::Mirrored, 300, {1, 2});
+  int writesLeft = 16;  // both disks have begun the store, and none has finished it
+  FailingDisk first(disks.image(1), writesLeft), second(disks.image(2), writesLeft);
+  LdmDiskGroup group = disks.read();
+  ASSERT_EQ(ShrinkVolume(group, mirror.rid, 200).code(), 0u);
+  ASSERT_TRUE(storeDatabase(group, {{1, &first}, {2, &second}}).failed());
+  DiskImage& image = disks.image(1);  // the only one that the second store has reached
+  Database database;
+  ASSERT_EQ(readDatabase(image, group.findDiskById(1)->heads.privHeadSector, database).code(), 0u);
+  ASSERT_TRUE(database.isInterrupted);
+  std::vector<std::byte> onDisk(database.vblkArea.size());
+  ASSERT_EQ(readSectors(image, database.vblkAreaStart, onDisk).code(), 0u);
+  database.vmdb.pendingLogId = database.vmdb.committedLogId.value() + 1000;  // of the first
+  std::memcpy(database.vblkArea.data(), &database.vmdb, sizeof database.vmdb);
+  StoreLog log;
+  ASSERT_EQ(drawStoreLog(database, database.stampOnDisk, database.vblkArea, onDisk, log).code(), 0u);
+  ASSERT_EQ(writeSectors(image, log.place, log.sectors).code(), 0u);
+  EXPECT_EQ(stateOf(mirror), LdmVolumeState::Healthy);
+}
+
 TEST_F(GroupWithAPast, ReadsNoVolumeThatWasReplacedOnADiskWithADamagedDatabase) {
   for (const bool onlyVmdb : {true, false}) {
     makeGroup(3);

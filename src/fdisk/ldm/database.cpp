@@ -242,7 +242,13 @@ Common::Error readRecords(SimpleDisk& disk, Database& database) {
                            applyStoreLog(disk, database, database.stampOnDisk, database.vblkArea);
   const Common::ByteView area(database.vblkArea);
   database.formerStores = formerStoresOf(disk, database);
-  if (database.isInterrupted) database.vmdb = *area.at<Vmdb>(0);
+  if (database.isInterrupted) {
+    // Older versions of this program kept the number of a former store in the VMDB.
+    Vmdb& vmdb = database.vmdb = *area.at<Vmdb>(0);
+    if (vmdb.pendingLogId.value() != vmdb.committedLogId.value())
+      database.formerStores.push_back(vmdb.pendingLogId.value());
+    vmdb.pendingLogId = vmdb.committedLogId;
+  }
 
   std::map<std::uint32_t, Blocks> groups;
   for (std::uint32_t slot = firstVblkIndex; slot < database.slotCount(); ++slot) {
